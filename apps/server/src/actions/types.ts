@@ -1,0 +1,76 @@
+/** An action is something that changes the outside world in the user's name: proposed, decided once, run once. */
+import type { Proposal } from '@assistant/domain/proposals'
+
+/** The record kind. */
+export const ACTIONS = 'actions'
+
+/** `outcome_unknown`: it may have happened on the far side, so it is never tried again. */
+export type ActionStatus =
+  'awaiting_review' | 'executing' | 'succeeded' | 'failed' | 'outcome_unknown' | 'denied' | 'cancelled' | 'expired'
+
+export type ActionRecord = Proposal & {
+  /** The SHA-256 of the proposer's key, or a UUID. */
+  id: string
+  taskId?: string
+  agentId?: string
+  chat?: ActionChat
+  /** Performed without review. */
+  direct?: true
+  title: string
+  summary: ApprovalCard
+  /** Mail and calendar kinds: the Google connection at the time of the proposal. */
+  account?: string
+  connectionId?: string
+  /** The calendar event as it was read, and its ETag: the executor writes only against that version. */
+  target?: object
+  targetVersion?: string
+  status: ActionStatus
+  /** Of the content. A decision brings it back, so nobody approves other content than was shown. */
+  hash: string
+  createdAt: string
+  expiresAt: string
+  result?: string
+  error?: string
+  /** How the turn went that continued the chat. */
+  continuationStatus?: 'running' | 'succeeded' | 'failed' | 'cancelled'
+}
+
+/** The chat turn that proposes. */
+export interface ChatOrigin {
+  threadId: string
+  userMessageId?: string
+  runId: string
+}
+
+export interface ActionChat extends ChatOrigin {
+  /** `null` while the chat is still owed this action's outcome. */
+  continuedAt: string | null
+}
+
+export interface ApprovalCard {
+  what: string
+  where: string
+  why: string
+  /** The label of the approve button. */
+  confirm?: string
+}
+
+/** One event in an action's life: a record of kind "activity". */
+export interface ActivityRecord {
+  id: string
+  actionId: string
+  title: string
+  detail: string
+  date: string
+  status: ActionStatus
+}
+
+/** Whether the action has an outcome: nobody is deciding or running it any more. */
+export function actionSettled({ status }: Pick<ActionRecord, 'status'>): boolean {
+  return status !== 'awaiting_review' && status !== 'executing'
+}
+
+/** Whether the time for review is over. The stored status says so only once somebody has tried to decide or waited. */
+export function actionExpired(action: Pick<ActionRecord, 'status' | 'expiresAt'>, now = Date.now()): boolean {
+  return action.status === 'awaiting_review' && Date.parse(action.expiresAt) <= now
+}

@@ -1,0 +1,41 @@
+/** The record kind of `ClassmateRun`. */
+export const CLASSMATE_RUNS = 'classmate-runs'
+
+/** A hand-off: work that one agent gave to another, who does it in a hidden thread. */
+export interface ClassmateRun {
+  id: string
+  parentThreadId: string
+  parentAgentId: string
+  /** The receiver. */
+  agentId: string
+  /** The hidden thread. */
+  threadId: string
+  title: string
+  /** Leaves "running" once, for good. */
+  status: 'running' | 'done' | 'error' | 'stopped'
+  startedAt: string
+  endedAt?: string
+  /** Accepted, but not yet in the hidden thread. Kept here so that a restart loses none. */
+  steers?: Steer[]
+}
+
+/** Words added to a running hand-off. `id` becomes that of their message, so they can't be said twice. */
+export interface Steer {
+  id: string
+  message: string
+}
+
+/** The thread and the agent that hand work on. */
+export interface Parent {
+  threadId: string
+  agentId: string
+}
+
+/** Wakes a thread with a result. A `key` that it has seen before is ignored. */
+export interface ResultQueue {
+  enqueue(
+    owner: string,
+    threadId: string,
+    result: { key: string; taskId: string; agentId: string; title: string; text: string },
+  ): Promise<unknown>
+}

@@ -1,0 +1,40 @@
+import { type Auth, createAuth } from '../access/auth.ts'
+import type { ServerConfig } from '../config.ts'
+import type { Store } from '../db/store.ts'
+import { MemoryEventBus } from '../events/bus.ts'
+import { Files } from '../files/files.ts'
+import { DEFAULT_OWNER } from '../identity.ts'
+import { backgroundFailure } from '../log/index.ts'
+import { type CredentialReferences, credentialReferences } from '../secrets/references.ts'
+import { type Keychain, Secrets } from '../secrets/secrets.ts'
+import { Usage } from '../usage/usage.ts'
+
+/** What every other subsystem stands on. */
+export interface Core {
+  config: ServerConfig
+  store: Store
+  auth: Auth
+  files: Files
+  secrets: Secrets
+  credentials: CredentialReferences
+  events: MemoryEventBus
+  usage: Usage
+}
+
+export async function buildCore(
+  store: Store,
+  config: ServerConfig,
+  { keychain }: { keychain?: Keychain },
+): Promise<Core> {
+  const auth = await createAuth(store, config)
+  const files = new Files(store, config, auth)
+  const secrets = new Secrets({ store, encryptionKey: config.encryptionKey, keychain })
+
+  const credentials = credentialReferences(secrets)
+  // The thread runner passes all that it streams and stores through this redactor too.
+  store.setRecordRedactor((owner, value) => credentials.sanitize(owner, value))
+  // A credential that can't be read has to be saved anew or deleted, and both take a running server.
+  await credentials.hydrate(DEFAULT_OWNER).catch((error) => backgroundFailure('saved credentials', error, true))
+
+  return { config, store, auth, files, secrets, credentials, events: new MemoryEventBus(), usage: new Usage(store) }
+}

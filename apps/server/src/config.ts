@@ -1,0 +1,203 @@
+/**
+ * The server's whole configuration, read from the environment once and handed on as one value.
+ * Loading this module loads the env file: nothing that is imported earlier may read the environment as it loads.
+ */
+import { homedir } from 'node:os'
+import { delimiter, join, resolve } from 'node:path'
+import { type Environment, loadSelectedEnvFile } from './env-file.ts'
+
+const loadedEnvFile = loadSelectedEnvFile()
+process.env.DO_NOT_TRACK ??= '1'
+
+export const MODEL_MAX_RETRIES = 2
+export const SESSION_TTL_SECONDS = 86_400
+export const defaultZovModel = 'zov-1.13.0'
+
+/** How many days stored history is kept. */
+export const retentionDays = {
+  events: 90,
+  usage: 180,
+  commands: 90,
+  routines: 90,
+  proactive: 90,
+  webhookEvents: 3,
+} as const
+
+/** Where diagnostic reports go. A build setting: `.invalid` never resolves, so nothing leaves until it is set. */
+export const reportDelivery = { url: 'https://reports.kelvarn.invalid/v1/reports' } as const
+
+/** Where a saved account is registered. A build setting like the one above. */
+export const accountRegistration = { url: 'https://accounts.kelvarn.invalid/api/register' } as const
+
+/** Where `ZOV_MODE=live` asks the decision model. A build setting like the one above. */
+export const zovProvider = { url: 'https://zov.kelvarn.invalid/v1/decisions' } as const
+
+export interface ServerConfig {
+  /** "sample" needs no key and accepts any sign-in, so it only runs on a loopback host. */
+  mode: 'live' | 'sample'
+  port: number
+  host: string
+  /** The base of signed links and redirects, without a trailing slash. */
+  publicUrl: string
+  dataDir: string
+  /** The absolute path of the env file that was loaded. */
+  envFile?: string
+  /** An external PostgreSQL server in place of the embedded engine. */
+  databaseUrl?: string
+  /** This key and the next come from files in the data folder when the environment has none (`localKeys`). */
+  accessKey?: string
+  encryptionKey?: string
+  model?: string
+  agentBackend: 'model' | 'sample' | 'agui'
+  agentUrl?: string
+  agentToken?: string
+  zovMode: 'off' | 'local' | 'sample' | 'live'
+  vezivoroApiKey?: string
+  zovModel: string
+  googleClientId?: string
+  googleClientSecret?: string
+  googleRedirectUri: string
+  googleWorkspace: boolean
+  /** The remote browser worker. */
+  workerUrl?: string
+  workerToken?: string
+  taskWorkerEnabled: boolean
+  webSearchEnabled: boolean
+  memoryExtraction: boolean
+  computerProvider: 'host' | 'docker' | 'e2b-desktop'
+  computerEnabled: boolean
+  computerHostRoots?: string[]
+  computerImage: string
+  computerDeploymentId?: string
+  computerE2bTemplate: string
+  e2bApiKey?: string
+  allowedOrigins: string[]
+  sessionTtlSeconds: number
+  /** The desktop application's version, when the server runs in one. */
+  appVersion?: string
+  /** Set only by the desktop shell; without it reports go to `reportDelivery`. */
+  reports?: { url: string; password?: string }
+}
+
+export const MIN_ACCESS_KEY_LENGTH = 24
+
+/** Reads the environment afresh. Throws a plain error, for whoever starts the server, at the first bad setting. */
+export function readConfig(env: Environment = process.env): ServerConfig {
+  const mode = oneOf('WORKSPACE_MODE', env.WORKSPACE_MODE ?? 'live', ['sample', 'live'])
+  const defaultBackend = mode === 'sample' ? 'sample' : 'model'
+  const agentBackend = oneOf('AGENT_BACKEND', env.AGENT_BACKEND ?? defaultBackend, ['sample', 'model', 'agui'])
+  if (mode === 'live' && agentBackend === 'sample') throw new Error('Live workspaces cannot use the sample agent')
+
+  const port = Number(nonBlank(env.PORT) ?? 8787)
+  const publicUrl = nonBlank(env.PUBLIC_API_URL)?.replace(/\/+$/, '') ?? `http://localhost:${port}`
+  const config: ServerConfig = {
+    mode,
+    port,
+    host: nonBlank(env.HOST) ?? '127.0.0.1',
+    publicUrl,
+    dataDir: resolve(nonBlank(env.DATA_DIR) ?? defaultDataDir(process.platform, env)),
+    envFile: loadedEnvFile && resolve(loadedEnvFile),
+    databaseUrl: env.DATABASE_URL || undefined,
+    accessKey: nonBlank(env.KELVARN_ACCESS_KEY),
+    encryptionKey: nonBlank(env.TOKEN_ENCRYPTION_KEY),
+    model: env.MODEL,
+    agentBackend,
+    agentUrl: env.AGENT_URL,
+    agentToken: env.AGENT_TOKEN,
+    ...zovSettings(env),
+    googleClientId: env.GOOGLE_CLIENT_ID,
+    googleClientSecret: env.GOOGLE_CLIENT_SECRET,
+    googleRedirectUri: `${publicUrl}/api/google/callback`,
+    googleWorkspace: env.GOOGLE_WORKSPACE === 'true',
+    workerUrl: browserWorkerUrl(env.BROWSER_WORKER_URL),
+    workerToken: env.WORKER_TOKEN,
+    taskWorkerEnabled: env.TASK_WORKER_ENABLED !== 'false',
+    webSearchEnabled: env.WEB_SEARCH_ENABLED === 'true',
+    memoryExtraction: env.MEMORY_EXTRACTION !== 'false',
+    ...computerSettings(env),
+    allowedOrigins: (env.ALLOWED_ORIGINS ?? 'http://localhost:8081,http://127.0.0.1:8081').split(','),
+    sessionTtlSeconds: sessionTtlSeconds(env),
+    appVersion: nonBlank(env.ORVANEL_APP_VERSION),
+  }
+
+  if (mode === 'live' && config.accessKey && config.accessKey.length < MIN_ACCESS_KEY_LENGTH) {
+    throw new Error('KELVARN_ACCESS_KEY must be 24+ characters')
+  }
+  if (mode === 'sample' && !isLoopbackHost(config.host)) {
+    throw new Error('Sample workspace is local-only. HOST must be a loopback address.')
+  }
+  return config
+}
+
+function zovSettings(env: Environment) {
+  const zovMode = oneOf('ZOV_MODE', env.ZOV_MODE ?? 'local', ['off', 'local', 'sample', 'live'])
+  const vezivoroApiKey = nonBlank(env.VEZIVORO_API_KEY)
+  if (zovMode === 'live' && !vezivoroApiKey) throw new Error('ZOV_MODE=live requires a nonblank VEZIVORO_API_KEY')
+  return { zovMode, vezivoroApiKey, zovModel: nonBlank(env.ZOV_MODEL) ?? defaultZovModel }
+}
+
+function computerSettings(env: Environment) {
+  const provider = nonBlank(env.COMPUTER_PROVIDER) ?? 'host'
+  const computerProvider = oneOf('COMPUTER_PROVIDER', provider, ['host', 'docker', 'e2b-desktop'])
+  const computerEnabled =
+    computerProvider === 'host' ? env.COMPUTER_ENABLED !== 'false' : env.COMPUTER_ENABLED === 'true'
+  const e2bApiKey = nonBlank(env.E2B_API_KEY)
+  const computerDeploymentId = nonBlank(env.COMPUTER_DEPLOYMENT_ID)
+  if (computerEnabled && computerProvider === 'e2b-desktop') {
+    if (!e2bApiKey) throw new Error('COMPUTER_PROVIDER=e2b-desktop requires a nonblank E2B_API_KEY')
+    if (!computerDeploymentId) {
+      throw new Error(
+        'COMPUTER_PROVIDER=e2b-desktop requires a unique COMPUTER_DEPLOYMENT_ID, e.g. from `openssl rand -hex 12`',
+      )
+    }
+  }
+  return {
+    computerProvider,
+    computerEnabled,
+    computerHostRoots: env.COMPUTER_HOST_ROOTS?.split(delimiter).flatMap((root) => nonBlank(root) ?? []),
+    computerImage: env.COMPUTER_IMAGE ?? 'kelvarn-computer:local',
+    computerDeploymentId,
+    computerE2bTemplate: nonBlank(env.COMPUTER_E2B_TEMPLATE) ?? 'desktop',
+    e2bApiKey,
+  }
+}
+
+function sessionTtlSeconds(env: Environment): number {
+  const seconds = Number(nonBlank(env.KELVARN_SESSION_TTL_SECONDS) ?? SESSION_TTL_SECONDS)
+  if (Number.isInteger(seconds) && seconds > 0) return seconds
+  throw new Error('KELVARN_SESSION_TTL_SECONDS must be a positive whole number of seconds')
+}
+
+export function defaultDataDir(
+  platform: NodeJS.Platform = process.platform,
+  env: Environment = process.env,
+  home = homedir(),
+): string {
+  if (platform === 'darwin') return join(home, 'Library', 'Application Support', 'Orvanel', 'tamsk')
+  if (platform === 'win32') return join(nonBlank(env.APPDATA) ?? join(home, 'AppData', 'Roaming'), 'Orvanel', 'tamsk')
+  return join(nonBlank(env.XDG_DATA_HOME) ?? join(home, '.local', 'share'), 'orvanel', 'tamsk')
+}
+
+export function browserWorkerUrl(value: string | undefined): string | undefined {
+  const address = nonBlank(value)
+  return !address || address.includes('://') ? address : `http://${address}`
+}
+
+export function isLoopbackHost(host: string): boolean {
+  return ['127.0.0.1', 'localhost', '::1'].includes(host)
+}
+
+/** Where the server keeps its own data and keys: no tool may reach these. */
+export function serverPaths(config: Pick<ServerConfig, 'dataDir' | 'envFile'>): string[] {
+  return [...new Set([config.dataDir, resolve('.env'), ...(config.envFile ? [config.envFile] : [])])]
+}
+
+function nonBlank(value: string | undefined): string | undefined {
+  return value?.trim() || undefined
+}
+
+function oneOf<const Choice extends string>(name: string, value: string, choices: readonly Choice[]): Choice {
+  const choice = choices.find((candidate) => candidate === value)
+  if (choice) return choice
+  throw new Error(`${name} must be ${choices.slice(0, -1).join(', ')} or ${choices.at(-1)}`)
+}

@@ -1,0 +1,23 @@
+/** What a parameter may be. `undefined` is SQL null. A JSON document goes in as `jsonb(value)`. */
+export type SqlValue = string | number | boolean | Date | null | undefined | readonly string[] | readonly number[]
+
+/**
+ * Runs one statement with positional parameters. On every engine `jsonb` comes back parsed, `timestamptz` as a
+ * `Date`, and `integer` and `bigint` (so `count(*)` too) as numbers; `numeric` stays text unless the SQL casts it.
+ * A failure carries PostgreSQL's error `code`. The SQL has to run on PostgreSQL 15.
+ */
+export type Query = <Row = Record<string, unknown>>(
+  sql: string,
+  params?: readonly SqlValue[],
+) => Promise<{ rows: Row[] }>
+
+/** An open database, whichever engine is behind it. */
+export interface DatabaseHandle {
+  query: Query
+  /** Commits when `work` completes. When `work` or the commit fails, rolls back and raises that failure. */
+  transaction<T>(work: (query: Query) => Promise<T>): Promise<T>
+  /** The engine's data folder as a gzip-compressed tar archive. An external server has none. */
+  dump?(): Promise<Uint8Array>
+  /** A second call gets the first one's promise. */
+  close(): Promise<void>
+}

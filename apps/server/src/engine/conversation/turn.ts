@@ -1,0 +1,72 @@
+import type { AgentProfile } from '../../agents/profile.ts'
+import { type ChatMessage, isFromUser } from '../../history/types.ts'
+import { sha256Hex } from '../../util/hash.ts'
+import type { RunInput } from '../agent.ts'
+import type { Confirm } from '../confirm.ts'
+
+/** Whose turn it is, and what it answers. */
+export interface Turn {
+  owner: string
+  profile: AgentProfile
+  agentId: string
+  threadId: string
+  runId: string
+  /** Of the last message in the user's role; the run's id when there is none. */
+  userMessageId: string
+  /** That message's words, or empty when it isn't plain text. */
+  userText: string
+  /** Hangs on the user's message, not on the run: a turn that goes on after a restart or an approval has the same. */
+  key: string
+  /** Aborted at every end: with the reason "complete" when the turn has finished, else "cancelled". */
+  signal: AbortSignal
+}
+
+/** A turn as its tools see it. */
+export interface ToolTurn extends Turn {
+  /** What a family of tools derives its own request keys from. */
+  scope: string
+  /** Whether the model takes pictures. */
+  vision: boolean
+  confirm: Confirm
+  /** To be called before an effect: fails once the turn is over. */
+  before(): void
+  /** Says that a card waits for the user. The turn then ends after this step, and owes no result. */
+  onWaiting(): void
+}
+
+export function turnOf(owner: string, profile: AgentProfile, input: RunInput, signal: AbortSignal): Turn {
+  const { threadId, runId } = input
+  const userMessageId = lastUserMessage(input)?.id ?? runId
+  const key = `${threadId}:${userMessageId}`
+  return {
+    owner,
+    profile,
+    agentId: profile.id,
+    threadId,
+    runId,
+    userMessageId,
+    userText: userTextOf(input),
+    key,
+    signal,
+  }
+}
+
+export function lastUserMessage({ messages }: RunInput): ChatMessage | undefined {
+  return messages.findLast(({ role }) => role === 'user')
+}
+
+export function userTextOf(input: RunInput): string {
+  const content = lastUserMessage(input)?.content
+  return typeof content === 'string' ? content : ''
+}
+
+/** False for a turn that a notice of the system began, or that goes on with earlier work. */
+export function userJustSpoke({ messages }: RunInput): boolean {
+  const last = messages.at(-1)
+  return last !== undefined && isFromUser(last)
+}
+
+/** Equal calls in answer to one user message have one key, and so one effect. The next message gives new keys. */
+export function requestKey(turn: Turn, label: string, data: unknown): string {
+  return `${turn.key}:${label}:${sha256Hex(JSON.stringify(data))}`
+}

@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest'
+import type { ToolDefinition } from './tool.ts'
+import { budgetResult, toolsFor } from './tool-registry.ts'
+
+const tool = (name: string, result?: unknown): ToolDefinition => ({
+  name,
+  description: '',
+  parameters: {},
+  execute: async () => result,
+})
+
+test('each entry gets its own tools, in the given order', () => {
+  const tools = ['mcp_mail_send', 'ask_user', 'present_choices', 'list_dir', 'send_to_agent', 'cu_click'].map(tool)
+  const names = (entry: 'chat' | 'task') => toolsFor(entry, tools).map(({ name }) => name)
+  expect(names('chat')).toEqual(['mcp_mail_send', 'present_choices', 'list_dir', 'send_to_agent', 'cu_click'])
+  expect(names('task')).toEqual(['mcp_mail_send', 'ask_user', 'list_dir', 'cu_click'])
+})
+
+test.each(['launch_rocket', 'constructor'])('%s is no tool of the system', (name) => {
+  expect(() => toolsFor('chat', [tool(name)])).toThrow(name)
+})
+
+test.each([
+  ['list_dir', 40_000],
+  ['cu_click', 40_000],
+  ['browse_web', 30_000],
+  ['read_skill', 200_000],
+  ['call_tool', undefined],
+  ['mcp_mail_read', undefined],
+  ['cu_browser_open', undefined],
+])('%s keeps %s characters of a result', async (name, kept) => {
+  const long = 'x'.repeat(250_000)
+  const result = await toolsFor('chat', [tool(name, long)])[0]?.execute({})
+  expect(result).toBe(kept ? `${long.slice(0, kept)}\n[已截断，原长 250000]` : long)
+})
+
+const picture = { type: 'image', source: { type: 'data', value: 'A'.repeat(50) } }
+const text = (content: string) => ({ type: 'text', content })
+
+test.each([
+  ['an object that just fits', { a: '12' }, { a: '12' }],
+  ['an object one over', { a: '123' }, '{"a":"123"\n[已截断，原长 11]'],
+  ['no result', undefined, undefined],
+  ['an emoji on the cut', '123456789😀', '123456789\n[已截断，原长 11]'],
+  ['parts', [text('12345'), picture, text('67890')], [text('12345\n6789\n[已截断，原长 11]'), picture]],
+  ['parts without text', [picture], [text(''), picture]],
+])('a budget of 10 and %s', (_, result, expected) => {
+  expect(budgetResult(result, 10)).toEqual(expected)
+})

@@ -1,0 +1,41 @@
+import { z } from 'zod'
+
+export type JsonSchema = Record<string, unknown>
+
+/** A tool as a model is given it. */
+export interface ToolDefinition {
+  name: string
+  description: string
+  parameters: z.ZodType | JsonSchema
+  /** Takes the arguments as the model wrote them. Answers any JSON value or a list of content parts. */
+  execute(args: unknown): Promise<unknown>
+}
+
+/** A tool whose `execute` only ever sees arguments that fit its schema; others fail the call with the reasons. */
+export function defineTool<Schema extends z.ZodType>(tool: {
+  name: string
+  description: string
+  parameters: Schema
+  execute(args: z.output<Schema>): unknown
+}): ToolDefinition {
+  return {
+    ...tool,
+    async execute(args) {
+      const parsed = tool.parameters.safeParse(args)
+      if (!parsed.success) throw new Error(z.prettifyError(parsed.error))
+      return tool.execute(parsed.data)
+    },
+  }
+}
+
+const rendered = new WeakMap<z.ZodType, JsonSchema>()
+
+/** Rendered once for each schema, so keep schemas out of the functions that build a turn's tools. */
+export function jsonSchemaOf({ parameters }: Pick<ToolDefinition, 'parameters'>): JsonSchema {
+  if (!(parameters instanceof z.ZodType)) return parameters
+  const known = rendered.get(parameters)
+  if (known) return known
+  const { $schema, ...schema } = z.toJSONSchema(parameters, { io: 'input', unrepresentable: 'any' })
+  rendered.set(parameters, schema)
+  return schema
+}

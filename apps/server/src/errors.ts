@@ -1,0 +1,14 @@
+import { type ErrorArea, errorCode } from './errors-catalog.ts'
+
+/** A failure meant for the user: the API answers with its status and shows its message as it stands. */
+export class AppError extends Error {
+  override readonly name = 'AppError'
+  readonly status: number
+  readonly code: string
+
+  constructor(message: string, status = 400, area: ErrorArea = status === 401 ? 'AUTH' : 'GEN') {
+    super(message)
+    this.status = status
+    this.code = errorCode(area, status)
+  }
+}

@@ -1,0 +1,13 @@
+/** Model settings, and what the model loop adds to tool results. */
+export const models = {
+  badStatePatch: (detail: string) => `状态补丁没有应用：${detail}。请先看当前状态，只改已有的路径，或用 add 新建。`,
+  notConfigured: '还没有配置模型。请在设置里添加一个模型档案，或在 .env 里设置 MODEL。',
+  missingKey: (profile: string, keyRef: string) =>
+    `模型档案「${profile}」没有可用的 API key（${keyRef}）。请在设置里填写 key 后再试。`,
+  duplicateId: '模型档案的 id 不能重复。',
+  unknownRole: '用途（chat / task / summary）必须指向已存在的模型档案。',
+  keyRefNotAllowed: 'API key 只能引用以 _API_KEY 结尾的环境变量（如 env:OPENAI_API_KEY），或已保存的密钥 secret:<id>。',
+  imageOmitted: '[图片已省略：当前模型没有开启看图。以下只保留文字结果。]',
+  toolImagesFollow: '[图片见下一条消息]',
+  toolImages: '上面工具结果里的图片：',
+}

@@ -1,0 +1,70 @@
+import { cut } from './cut.ts'
+import { desktopVerbs } from './shared.ts'
+
+/** The arguments of a desktop or browser step, as the model gave them. */
+type StepArguments = Readonly<Record<string, unknown>>
+
+/** The window or page that a step was aimed at; `elements` holds the labels of its targets by element number. */
+interface SeenView {
+  title?: string
+  url?: string
+  elements?: Readonly<Record<string, string>>
+}
+
+function shorten(command: string): string {
+  const start = cut(command, 60)
+  return start === command ? command : `${start}…`
+}
+
+const isGiven = (value: unknown) => value !== undefined && value !== null && value !== ''
+
+/** What the screen really showed goes before what the model says it aims at. */
+function stepTarget(args: StepArguments, seen?: SeenView): string {
+  const target = [Object.values(seen?.elements ?? {})[0], args.label, args.name, args.url].find(isGiven)
+  if (target !== undefined) return `「${cut(String(target), 60)}」`
+  if (isGiven(args.n)) return `网页元素 [${args.n}]`
+  return isGiven(args.x) ? `坐标 (${args.x}, ${args.y})` : ''
+}
+
+/** The safety policy's reasons, and the titles and buttons of its approval cards. */
+export const policy = {
+  // Reasons. A command's approval card gets its layout from which of them its reason contains.
+  sip: '会关闭系统完整性保护（SIP）',
+  gatekeeper: '会关闭 Gatekeeper 应用安全检查',
+  keychain: '会导出钥匙串里的密码和证书',
+  disk: '会抹掉或改写磁盘',
+  removeRoot: '会删除根目录、用户目录或系统目录',
+  security: '会修改系统安全设置',
+  payment: '涉及付款或下单',
+  noTrashCommand: '这台 Mac 没有 trash 命令，rm 没法改成移到废纸篓。请改用 file_operations 的 trash 把文件移到废纸篓',
+  install: '会安装或升级软件',
+  findDelete: '会批量删除 find 找到的文件',
+  complexRemove: '会永久删除文件，这种写法没法自动改成移到废纸篓',
+
+  // Titles and cards
+  commandTitle: (command: string) => `在本机运行：${shorten(command)}`,
+  deleteTitle: (display: string) => `永久删除：${display}`,
+  desktopTitle: (tool: string, args: StepArguments, seen?: SeenView) => {
+    const prefix = tool.startsWith('browser_') ? '在网页里：' : '在本机桌面：'
+    const verb = desktopVerbs[tool] ?? tool.replace(/^(computer|browser)_/, '')
+    const place = seen?.title || seen?.url
+    return `${prefix}${verb}${stepTarget(args, seen)}${place ? `（${cut(place, 40)}）` : ''}`
+  },
+  awaitingReview: (reason: string) =>
+    `这条命令已提交给用户审批，用户在审批卡片里确认后才会执行。卡片上写的是：\n${reason}\n现在请告诉用户需要确认什么、为什么，然后停下等待；不要换写法绕过。`,
+  card: {
+    install: (command: string) => `安装软件：${shorten(command)}`,
+    installButton: '允许安装',
+    remove: (folder: string, names: readonly string[]) => {
+      const lead = `永久删除 ${folder} 文件夹里的`
+      if (names.length === 0) return `${lead}文件`
+      return names.length <= 2 ? `${lead} ${names.join('、')}` : `${lead} ${names[0]} 等 ${names.length} 个文件`
+    },
+    removeButton: (count: number) => {
+      if (count === 0) return '永久删除'
+      return count === 1 ? '删除这个文件' : `删除这 ${count} 个文件`
+    },
+    runButton: '允许运行',
+    deleteButton: '永久删除',
+  },
+}

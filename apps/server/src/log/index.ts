@@ -1,0 +1,12 @@
+export { redactConsole } from './console.ts'
+export { FileLog, scrubLogDirectory, scrubLogText } from './file-log.ts'
+export { backgroundFailure, configureLogs, log } from './logger.ts'
+export {
+  isSecretField,
+  MIN_SECRET_LENGTH,
+  redact,
+  redactText,
+  rememberCredential,
+  rememberNamedSecret,
+  rememberSecret,
+} from './redact.ts'

@@ -1,0 +1,68 @@
+import { head } from '../util/text.ts'
+import { FileLog } from './file-log.ts'
+import { redact, redactText } from './redact.ts'
+
+export type LogLevel = 'info' | 'warn' | 'error'
+
+const MAX_MESSAGE_LENGTH = 500
+const MAX_CAUSES = 8
+
+let file: FileLog | undefined
+
+/** From now on the process logs into this folder. Before the first call nothing reaches a file. */
+export function configureLogs(folder: string): void {
+  file = new FileLog(folder)
+}
+
+/** Writes one redacted line; all but "info" also go to the console. Never throws. */
+export function log(level: LogLevel, message: string, fields: Record<string, unknown> = {}): void {
+  quietly(() => {
+    const entry = { timestamp: new Date().toISOString(), level, message, ...Object(redact(fields)) }
+    if (level !== 'info') quietly(() => console.error(redact(entry)))
+    file?.write(entry)
+  })
+}
+
+/**
+ * Records a failure of work that nobody waits for. Messages can hold user data, so they are left out unless asked
+ * for. Never throws.
+ */
+export function backgroundFailure(phase: string, error: unknown, withMessage = false): void {
+  quietly(() => {
+    const causes = error instanceof AggregateError ? leavesOf(error).slice(0, MAX_CAUSES) : undefined
+    const entry = {
+      timestamp: new Date().toISOString(),
+      context: { phase },
+      ...describe(error, withMessage),
+      ...(causes && { causes: causes.map((cause) => describe(cause, withMessage)) }),
+    }
+    quietly(() => console.error(redact(entry)))
+    file?.write({ level: 'error', ...entry })
+  })
+}
+
+function describe(error: unknown, withMessage: boolean): { error: string; code?: string; message?: string } {
+  if (!(error instanceof Error)) return { error: 'Background operation failed' }
+  const code = 'code' in error ? error.code : undefined
+  return {
+    error: error.name,
+    ...(typeof code === 'string' && /^[\w.-]{1,64}$/.test(code) && { code }),
+    ...(withMessage && { message: head(redactText(withoutUrls(error.message)), MAX_MESSAGE_LENGTH) }),
+  }
+}
+
+function withoutUrls(text: string): string {
+  return text.replace(/[a-z][a-z0-9+.-]{0,63}:\/\/\S+/gi, '[url]')
+}
+
+function leavesOf(error: unknown): unknown[] {
+  return error instanceof AggregateError ? error.errors.flatMap(leavesOf) : [error]
+}
+
+function quietly(write: () => void): void {
+  try {
+    write()
+  } catch {
+    // A full disk or a closed console must not fail the work that was being logged, and there is nobody to tell.
+  }
+}

@@ -1,0 +1,102 @@
+import { describe, expect, test } from 'vitest'
+import { isSecretField, redact, redactText, rememberCredential, rememberNamedSecret, rememberSecret } from './redact.ts'
+
+// Remembered values stay for the life of the test process, so each is one that no other test uses.
+
+describe('redactText', () => {
+  test.each([
+    ['Authorization: bearer a.b-c/d=', 'Authorization: [redacted]'],
+    ['sk-abcdefghijkl xai-abcdefghijkl gsk_abcdefghijkl AIzaabcdefghijkl', '[redacted] '.repeat(4).trim()],
+    ['jwt eyJhbGciOiJIUzI1.eyJzdWIiOiIxMjM0.c2ln!', 'jwt [redacted]!'],
+    ['task-abcdefghijklmnop sk-short', 'task-abcdefghijklmnop sk-short'],
+    [`Bearer \${MCP_TOKEN}`, `Bearer \${MCP_TOKEN}`],
+  ])('%j becomes %j', (text, expected) => {
+    expect(redactText(text)).toBe(expected)
+  })
+
+  test('replaces the longest remembered value whole, pattern characters and all', () => {
+    rememberSecret(' zq(a+b.$ ')
+    rememberSecret('zq(a+b.$[longer]')
+    expect(redactText('zq(a+b.$[longer], zq(a+b.$, zq(a+bx$')).toBe('[redacted], [redacted], zq(a+bx$')
+  })
+
+  test('keeps a reference whose name is also a secret', () => {
+    rememberSecret('ZQ_REFERENCE')
+    expect(redactText(`\${ZQ_REFERENCE} ZQ_REFERENCE`)).toBe(`\${ZQ_REFERENCE} [redacted]`)
+  })
+
+  test('never searches for short values', () => {
+    rememberSecret('  zq-four  ')
+    rememberCredential('default')
+    rememberNamedSecret('url', 'token', 'a/b/c')
+    expect(redactText('zq-four default a/b/c a%2Fb%2Fc')).toBe('zq-four default a/b/c a%2Fb%2Fc')
+  })
+
+  test.each([
+    ['env', 'MYTOKENS', 'zq-env-value', 'zq-env-value', '[redacted]'],
+    ['header', 'MYTOKENS', 'zq-header-value', 'zq-header-value', 'zq-header-value'],
+    [
+      'header',
+      'Authorization',
+      'Basic zq-basic-value',
+      'Basic zq-basic-value, zq-basic-value',
+      '[redacted], [redacted]',
+    ],
+    ['url', 'ak', 'zq/url+value', '?ak=zq%2Furl%2Bvalue', '?ak=[redacted]'],
+  ])('a value of the %s %s', (kind, name, value, text, expected) => {
+    rememberNamedSecret(kind, name, value)
+    expect(redactText(text)).toBe(expected)
+  })
+})
+
+test('a field is secret by its words', () => {
+  const secret = [
+    'apiKey',
+    'x-api-key',
+    'accessToken',
+    'client_secret',
+    'Set-Cookie',
+    'passwordHint',
+    'APIKey',
+    'token_',
+  ]
+  expect([...secret, 'keyName', 'tokenCount', 'signatureAlgorithm', 'monkey', ''].filter(isSecretField)).toEqual(secret)
+})
+
+describe('redact', () => {
+  test('hides secret fields and texts at any depth', () => {
+    expect(
+      redact({ apiKey: 1, keyName: 'a', list: [{ token: 'x' }, 'Bearer x'], map: new Map([[1, 'Bearer x']]) }),
+    ).toEqual({
+      apiKey: '[redacted]',
+      keyName: 'a',
+      list: [{ token: '[redacted]' }, '[redacted]'],
+      map: "Map(1) { 1 => '[redacted]' }",
+    })
+  })
+
+  test('copies an error with its stack, code and cause redacted', () => {
+    const error = Object.assign(new TypeError('Bearer abc123', { cause: new Error('Bearer abc123') }), { code: 7 })
+    expect(redact(error)).toMatchObject({
+      name: 'TypeError',
+      message: '[redacted]',
+      stack: expect.stringMatching(/^TypeError: \[redacted\]\n/),
+      code: 7,
+      cause: { message: '[redacted]' },
+    })
+  })
+
+  test('survives cycles, failing getters and big integers', () => {
+    const value = {
+      password: 'hunter2',
+      big: 1n,
+      get self() {
+        return value
+      },
+      get broken() {
+        throw new Error('no')
+      },
+    }
+    expect(redact(value)).toEqual({ password: '[redacted]', big: '1n', self: '[circular]', broken: '[unreadable]' })
+  })
+})

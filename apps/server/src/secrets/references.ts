@@ -1,0 +1,142 @@
+/**
+ * What the system stores, shows or sends to a model never carries a saved credential, only a reference to it. The
+ * reference becomes the value again at the moment a connection is made.
+ */
+import { isSecretField, rememberCredential } from '../log/index.ts'
+import { sha256Hex } from '../util/hash.ts'
+import { SerialQueues } from '../util/serial.ts'
+import { KnownValues } from './known-values.ts'
+import type { SavedSecret, Secrets } from './secrets.ts'
+import { expandConfig, type McpServerConfig, protectConfig } from './server-config.ts'
+
+const CREDENTIAL_PREFIX = 'MCP_'
+const MAX_GENERATED_NAME = 110
+
+const instances = new WeakMap<Secrets, CredentialReferences>()
+
+/** One for each `Secrets`, so that all its users know the same values. */
+export function credentialReferences(secrets: Secrets): CredentialReferences {
+  const references = instances.get(secrets) ?? new CredentialReferences(secrets)
+  instances.set(secrets, references)
+  return references
+}
+
+/** The secrets of services, which texts are searched for. Others, such as model keys, are only kept out of the log. */
+export function isCredentialName(name: string): boolean {
+  return name.startsWith(CREDENTIAL_PREFIX)
+}
+
+export type { CredentialReferences }
+
+class CredentialReferences {
+  /** Removes the values from what was written before they were saved. Whoever saved them waits for it. */
+  onSaved?: (owner: string, saved: SavedSecret[]) => Promise<void>
+
+  readonly #secrets: Secrets
+  readonly #values = new Map<string, KnownValues>()
+  readonly #hydration = new Map<string, Promise<void>>()
+  readonly #protecting = new SerialQueues()
+
+  constructor(secrets: Secrets) {
+    this.#secrets = secrets
+    secrets.onSet((owner, secret) => {
+      if (isCredentialName(secret.name)) this.#learn(owner, secret)
+    })
+  }
+
+  /** Loads the owner's credentials, once. When one can't be read this fails, and the next call tries again. */
+  hydrate(owner: string): Promise<void> {
+    const loading =
+      this.#hydration.get(owner) ??
+      this.#load(owner).catch((error) => {
+        this.#hydration.delete(owner)
+        throw error
+      })
+    this.#hydration.set(owner, loading)
+    return loading
+  }
+
+  /**
+   * The JSON value with references in place of the credentials that are known so far. Very short values and
+   * structural members (ids, roles, states, times) are left alone. What holds no credential is returned itself.
+   */
+  sanitize<T>(owner: string, value: T): T {
+    const known = this.#values.get(owner)
+    return known ? known.sanitize(value) : value
+  }
+
+  /** Saves the credentials of a server's configuration, and yields a copy that refers to them. */
+  async protect<Config extends McpServerConfig>(
+    owner: string,
+    config: Config,
+    service: string,
+  ): Promise<Config & { managed: true }> {
+    await this.hydrate(owner)
+    // One at a time, or two calls could find the same name free.
+    return this.#protecting.run(owner, async () => {
+      const saved: SavedSecret[] = []
+      const copy = await protectConfig(config, async (value, field) => {
+        const name = this.#values.get(owner)?.nameOf(value) ?? (await this.#newName(owner, service, field, value))
+        if ((await this.#secrets.get(owner, name)) !== value) await this.#secrets.set(owner, name, value)
+        this.#learn(owner, { name, value })
+        saved.push({ name, value })
+        return name
+      })
+      if (saved.length > 0) await this.onSaved?.(owner, saved)
+      return { ...copy, managed: true }
+    })
+  }
+
+  /**
+   * A copy of a server's configuration with the values in place of their references. A missing credential fails it;
+   * any other name stays as it is, since it may be a variable of the server's own.
+   */
+  async expand<Config extends McpServerConfig>(owner: string, config: Config): Promise<Config> {
+    await this.hydrate(owner)
+    return expandConfig(config, async (name) => {
+      const value = await this.#secrets.get(owner, name)
+      if (value !== undefined) this.#learn(owner, { name, value })
+      else if (isCredentialName(name) || isSecretField(name)) throw new Error(`缺少密钥：${name}`)
+      return value
+    })
+  }
+
+  async #load(owner: string): Promise<void> {
+    const names = (await this.#secrets.list(owner)).map(({ name }) => name).filter(isCredentialName)
+    const failures: unknown[] = []
+    // One that can't be read must not leave the others unknown.
+    for (const name of names) {
+      const value = await this.#secrets.get(owner, name).catch((error) => void failures.push(error))
+      if (value) this.#learn(owner, { name, value })
+    }
+    if (failures.length > 0) throw failures[0]
+  }
+
+  #learn(owner: string, { name, value }: SavedSecret): void {
+    rememberCredential(value)
+    const known = this.#values.get(owner) ?? new KnownValues()
+    this.#values.set(owner, known)
+    known.add(name, value)
+  }
+
+  async #newName(owner: string, service: string, field: string, value: string): Promise<string> {
+    const name = `${CREDENTIAL_PREFIX}${serviceWord(service)}_${kindOf(field)}`.slice(0, MAX_GENERATED_NAME)
+    const present = await this.#secrets.get(owner, name)
+    return present === undefined || present === value ? name : `${name}_${digest(value, 8)}`
+  }
+}
+
+function serviceWord(service: string): string {
+  const words = service.toUpperCase().match(/[A-Z0-9]+/g)
+  return words?.join('_') ?? digest(service, 12)
+}
+
+function kindOf(field: string): string {
+  if (/token/i.test(field)) return 'TOKEN'
+  if (/pass/i.test(field)) return 'PASSWORD'
+  return /cookie/i.test(field) ? 'COOKIE' : 'KEY'
+}
+
+function digest(text: string, length: number): string {
+  return sha256Hex(text).slice(0, length).toUpperCase()
+}

@@ -1,0 +1,117 @@
+/** Where credentials stand in the configuration of an MCP server: taking them out, and putting them back. */
+import { unescape as percentDecode } from 'node:querystring'
+import { isSecretField } from '../log/index.ts'
+import { REFERENCE, referenceTo, withBareReferences } from './notation.ts'
+
+/** The members that can hold credentials. All others pass through as they are. */
+export type McpServerConfig =
+  { command: string; args?: string[]; env?: Record<string, string> } | { url: string; headers?: Record<string, string> }
+
+/** Saves the value that was found in a field, and yields the name of its secret. */
+type Save = (value: string, field: string) => Promise<string>
+
+/** The value behind a reference; `undefined` leaves the reference in place. */
+type Read = (name: string) => Promise<string | undefined>
+
+const FLAG = /^-[\w-]+$/
+const ASSIGNMENT = /^(-[\w-]+|[A-Za-z_]\w*)=(.*)$/s
+const HEADER = /^([A-Za-z][\w-]*):\s*(.*)$/s
+const URL_START = /^https?:\/\//i
+const QUERY_PARAMETER = /[?&]([^&#=]+)=([^&#]*)/g
+const URL_PASSWORD = /^(https?:\/\/[^/?#@:]*:)([^/?#]+)(@.*)$/is
+
+/** A deep copy with references in place of the credentials. */
+export async function protectConfig<Config extends McpServerConfig>(config: Config, save: Save): Promise<Config> {
+  const copy = structuredClone(config)
+  const server: McpServerConfig = copy
+  const fields = fieldsOf(server)
+  for (const [field, value] of Object.entries(fields)) {
+    if (isSecretField(field)) fields[field] = await protectValue(value, field, save)
+  }
+  if (!('command' in server)) server.url = await protectUrl(server.url, save)
+  else if (server.args) server.args = await protectArguments(server.args, save)
+  return copy
+}
+
+/** A deep copy with the credentials in place of their references. */
+export async function expandConfig<Config extends McpServerConfig>(config: Config, read: Read): Promise<Config> {
+  const copy = structuredClone(config)
+  const server: McpServerConfig = copy
+  if (!('command' in server)) server.url = await expandText(server.url, read, true)
+  else if (server.args) server.args = await Promise.all(server.args.map((arg) => expandText(arg, read, holdsUrl(arg))))
+  const fields = fieldsOf(server)
+  for (const [field, value] of Object.entries(fields)) fields[field] = await expandText(value, read, false)
+  return copy
+}
+
+function fieldsOf(server: McpServerConfig): Record<string, string> {
+  return ('command' in server ? server.env : server.headers) ?? {}
+}
+
+async function protectArguments(args: readonly string[], save: Save): Promise<string[]> {
+  const result: string[] = []
+  let secretFlag: string | undefined
+  for (const arg of args) {
+    result.push(await (secretFlag ? protectValue(arg, secretFlag, save) : protectArgument(arg, save)))
+    secretFlag = !secretFlag && FLAG.test(arg) && isSecretField(arg) ? arg : undefined
+  }
+  return result
+}
+
+async function protectArgument(arg: string, save: Save): Promise<string> {
+  const [, name, value = ''] = ASSIGNMENT.exec(arg) ?? []
+  if (name)
+    return `${name}=${await (isSecretField(name) ? protectValue(value, name, save) : protectArgument(value, save))}`
+  const [, header, headerValue = ''] = HEADER.exec(arg) ?? []
+  if (header && isSecretField(header)) return `${header}: ${await protectValue(headerValue, header, save)}`
+  return URL_START.test(arg) ? protectUrl(arg, save) : arg
+}
+
+async function protectUrl(url: string, save: Save): Promise<string> {
+  let result = url
+  // From the last to the first, so that the places found in the original stay true.
+  for (const match of [...url.matchAll(QUERY_PARAMETER)].reverse()) {
+    const [parameter, name = '', value = ''] = match
+    const field = formDecode(name)
+    const reference = isSecretField(field) && (await referenceFor(formDecode(value), field, save))
+    const end = match.index + parameter.length
+    if (reference) result = result.slice(0, end - value.length) + reference + result.slice(end)
+  }
+  const [, before, password = '', after] = URL_PASSWORD.exec(result) ?? []
+  const reference = await referenceFor(percentDecode(password), 'password', save)
+  return reference ? `${before}${reference}${after}` : result
+}
+
+/** The word of an authorisation scheme is no part of the secret, and stays. */
+async function protectValue(value: string, field: string, save: Save): Promise<string> {
+  const [, scheme, secret = value] = /^(Bearer|Basic|Token)\s+(\S.*)$/is.exec(value) ?? []
+  const reference = (await referenceFor(secret, field, save)) ?? secret
+  return scheme ? `${scheme} ${reference}` : reference
+}
+
+/** `undefined` for a value that is empty or protected already. */
+async function referenceFor(value: string, field: string, save: Save): Promise<string | undefined> {
+  return value === '' || REFERENCE.test(value) ? undefined : referenceTo(await save(value, field))
+}
+
+function formDecode(text: string): string {
+  return percentDecode(text.replaceAll('+', ' '))
+}
+
+/** True wherever `protectArgument` finds a URL: what was decoded there has to be encoded again. */
+function holdsUrl(arg: string): boolean {
+  const value = ASSIGNMENT.exec(arg)?.[2]
+  return value === undefined ? URL_START.test(arg) : holdsUrl(value)
+}
+
+/** One pass: a value that looks like a reference is not expanded in its turn. */
+async function expandText(text: string, read: Read, inUrl: boolean): Promise<string> {
+  const textsAndNames = withBareReferences(text).split(REFERENCE)
+  const pieces = textsAndNames.map(async (piece, index) => {
+    if (index % 2 === 0) return piece
+    const value = await read(piece)
+    if (value === undefined) return referenceTo(piece)
+    return inUrl ? encodeURIComponent(value) : value
+  })
+  return (await Promise.all(pieces)).join('')
+}

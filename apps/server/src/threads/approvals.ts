@@ -1,0 +1,46 @@
+/** What a turn reads of actions, and writes on the approvals that it continues. */
+import { ACTIONS, type ActionRecord } from '../actions/types.ts'
+import type { Store } from '../db/store.ts'
+import type { EventBus } from '../events/bus.ts'
+import type { ChatMessage } from '../history/types.ts'
+import { DEFAULT_AGENT } from '../identity.ts'
+import { backgroundFailure } from '../log/index.ts'
+import { isRecord, parseJson } from '../util/json.ts'
+import type { NewTurn } from './turn-records.ts'
+
+/** The actions that the tool results among `messages` name, and those of `ids`. Most threads need no query. */
+export function actionsNamed(
+  store: Pick<Store, 'listByIds'>,
+  owner: string,
+  messages: readonly ChatMessage[],
+  ids: readonly string[] = [],
+): Promise<ActionRecord[]> {
+  const named = new Set(ids)
+  for (const { role, content } of messages) {
+    const result =
+      role === 'tool' && typeof content === 'string' && content.includes('"actionId"') && parseJson(content)
+    if (isRecord(result) && typeof result.actionId === 'string') named.add(result.actionId)
+  }
+  return store.listByIds(owner, ACTIONS, [...named])
+}
+
+/** Says on each approval of the turn's own thread and agent how its continuation stands. Logs a failure. */
+export async function setContinuationStatus(
+  { store, bus }: { store: Pick<Store, 'listByIds' | 'compareAndSwap'>; bus: Pick<EventBus, 'publish'> },
+  owner: string,
+  { approvalIds = [], threadId, agentId }: NewTurn,
+  continuationStatus: NonNullable<ActionRecord['continuationStatus']>,
+): Promise<void> {
+  const [first] = approvalIds
+  if (first === undefined) return
+  try {
+    let changed = false
+    for (const { id, chat, ...action } of await store.listByIds<ActionRecord>(owner, ACTIONS, approvalIds)) {
+      if (chat?.threadId !== threadId || action.taskId || (action.agentId ?? DEFAULT_AGENT) !== agentId) continue
+      if (await store.compareAndSwap<ActionRecord>(owner, ACTIONS, id, { chat }, { continuationStatus })) changed = true
+    }
+    if (changed) bus.publish(owner, 'action.updated', { id: first, threadId, agentId })
+  } catch (error) {
+    backgroundFailure('approval run status', error)
+  }
+}

@@ -1,0 +1,28 @@
+/** What the queries over the tables `threads` and `runs` share. */
+import type { ThreadRow } from './types.ts'
+
+export interface ThreadColumns {
+  id: string
+  owner: string
+  agent_id: string
+  name: string | null
+  archived: boolean
+  created_at: Date
+  updated_at: Date
+}
+
+export const THREAD_COLUMNS = 'id, owner, agent_id, name, archived, created_at, updated_at'
+
+/** A condition on a row of `runs`: the table also holds drafts and summaries. */
+export const IS_RUN = `coalesce(meta->>'kind', '') not in ('draft', 'summary')`
+
+/** The whole message list of the row `runs`. A draft may hold only what follows the list of its parent. */
+export const EXPANDED_MESSAGES = `case when runs.meta->>'messagesMode' = 'tail-v1' then coalesce((
+    select parent.messages from runs parent
+    where parent.thread_id = runs.thread_id and parent.id = runs.parent_run_id order by parent.seq desc limit 1
+  ), '[]') || runs.messages else runs.messages end`
+
+export function threadRow({ id, owner, name, archived, ...row }: ThreadColumns): ThreadRow {
+  const times = { createdAt: row.created_at.toISOString(), updatedAt: row.updated_at.toISOString() }
+  return { id, owner, agentId: row.agent_id, name, archived, ...times }
+}

@@ -1,0 +1,18 @@
+const isLowSurrogate = (unit: number) => unit >= 0xdc00 && unit <= 0xdfff
+
+/** At most the first `units` UTF-16 units. Never half an emoji: providers refuse a call that holds one. */
+export function head(text: string, units: number): string {
+  if (text.length <= units) return text
+  return text.slice(0, Math.max(0, isLowSurrogate(text.charCodeAt(units)) ? units - 1 : units))
+}
+
+/** At most the last `units` UTF-16 units, never half an emoji. */
+export function tail(text: string, units: number): string {
+  if (text.length <= units) return text
+  const start = text.length - units
+  return text.slice(isLowSurrogate(text.charCodeAt(start)) ? start + 1 : start)
+}
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

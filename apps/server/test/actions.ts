@@ -1,0 +1,22 @@
+import type { ProposalInput } from '@assistant/domain/proposals'
+import { vi } from 'vitest'
+import { ActionService, type ActionServiceOptions } from '../src/actions/service.ts'
+import type { Store } from '../src/db/store.ts'
+import { MemoryEventBus } from '../src/events/bus.ts'
+
+export const commandProposal = {
+  kind: 'computer.command',
+  data: { command: 'mas purchase 1', cwd: '/tmp', reason: '涉及付款或下单。' },
+} satisfies ProposalInput
+
+export const mailProposal = {
+  kind: 'email.send',
+  data: { to: ['li@example.com'], subject: '周报', body: '见附件' },
+} satisfies ProposalInput
+
+/** The real action service and bus, with an executor that answers "done" until a test says otherwise. */
+export function testActions(store: Store, options: Partial<Omit<ActionServiceOptions, 'execute' | 'events'>> = {}) {
+  const events = new MemoryEventBus()
+  const execute = vi.fn<ActionServiceOptions['execute']>(async () => 'done')
+  return { actions: new ActionService(store, { execute, events, ...options }), events, execute }
+}

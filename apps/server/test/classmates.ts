@@ -1,0 +1,104 @@
+/** Hand-offs with all that runs their turns in the server: runner, actions, chat approvals and chat resume. */
+import { expect, onTestFinished, vi } from 'vitest'
+import { ActionService, type ActionServiceOptions } from '../src/actions/service.ts'
+import {
+  CLASSMATE_RUNS,
+  type ClassmateRun,
+  Classmates,
+  type ClassmatesOptions,
+  type ResultQueue,
+} from '../src/agents/classmates/index.ts'
+import { agentInputSchema } from '../src/agents/profile.ts'
+import { Agents } from '../src/agents/registry.ts'
+import { ChatApprovals } from '../src/chat/approvals.ts'
+import { ChatResume } from '../src/chat/resume.ts'
+import { approvalResume, turnContinuation } from '../src/chat/server-turns.ts'
+import type { Store } from '../src/db/store.ts'
+import type { Agent } from '../src/engine/agent.ts'
+import type { BusEvent } from '../src/events/bus.ts'
+import { DEFAULT_AGENT, DEFAULT_OWNER as OWNER } from '../src/identity.ts'
+import { threadRunner } from './threads.ts'
+
+export const PARENT = { threadId: 't', agentId: DEFAULT_AGENT }
+export const RECEIVER = 'lin'
+
+export interface ClassroomOptions extends Partial<Pick<ClassmatesOptions, 'patienceMs' | 'recheckMs' | 'proactive'>> {
+  store?: Store
+  /** `false`: nothing is started. */
+  worker?: boolean
+}
+
+/** `turns` answer the receiver's turns in order. Given the store of an earlier one, this is the server after a restart. */
+export async function classroom(
+  turns: Agent[] = [],
+  { store: kept, worker = true, ...options }: ClassroomOptions = {},
+) {
+  const base = await threadRunner({ store: kept, stopReleaseMs: 200 })
+  const { store, threads, runner, bus } = base
+  const agents = new Agents({ store })
+  if (!kept) await agents.insert(OWNER, RECEIVER, agentInputSchema.parse({ name: '小林' }))
+
+  const agent: Agent = { run: async (input, run) => turns.shift()?.run(input, run) }
+  const makeAgent = vi.fn(async () => agent)
+  const createConversationAgent = vi.fn(async () => agent)
+  const serverTurns = { agents, threads, runner, bus, createConversationAgent }
+  const resume = new ChatResume({ store, threads, runner, continueTurn: turnContinuation(serverTurns) })
+  const approvals = new ChatApprovals({ ...serverTurns, store, resume: approvalResume(serverTurns), stopGraceMs: 0 })
+  const execute = vi.fn<ActionServiceOptions['execute']>(async () => 'done')
+  const actions = new ActionService(store, { execute, events: bus, settled: (...args) => approvals.notify(...args) })
+  const enqueue = vi.fn<ResultQueue['enqueue']>(async () => {})
+  const classmates = await Classmates.create({
+    ...{ store, threads, runner, agents, actions, makeAgent, events: bus, proactive: { enqueue } },
+    ...options,
+  })
+
+  /** What pages get. */
+  const told: BusEvent[] = []
+  bus.subscribe(OWNER, (event) => told.push(...[classmates.told(event)].filter((one) => one !== undefined)))
+
+  /** Like a kill, it waits for nothing. */
+  function shutDown() {
+    void Promise.all([classmates.stop(), approvals.stop(), resume.stop()])
+  }
+  onTestFinished(shutDown)
+  if (worker) {
+    approvals.start()
+    void classmates.start()
+    resume.start()
+  }
+
+  /** The one hand-off of the test. */
+  async function record(): Promise<ClassmateRun> {
+    const [run] = await store.list<ClassmateRun>(OWNER, CLASSMATE_RUNS)
+    if (!run) throw new Error('Nothing was handed on')
+    return run
+  }
+
+  return {
+    ...base,
+    ...{ agents, actions, classmates, makeAgent, createConversationAgent, execute, enqueue, told, record, shutDown },
+    async send(message = '查航班') {
+      await classmates.dispatch(OWNER, PARENT, { agentId: RECEIVER, message })
+      return record()
+    },
+    steer: async (message: string) => classmates.steer(OWNER, PARENT, { runId: (await record()).id, message }),
+    stop: () => classmates.stopSent(OWNER, PARENT.threadId),
+    /** Waits for the end. Answers the status, and every text that the sender was given. */
+    async outcome() {
+      await until(() => classmates.running(OWNER, PARENT.agentId).length === 0)
+      return [(await record()).status, ...enqueue.mock.calls.map(([, , { text }]) => text)]
+    },
+    /** Waits until the hidden thread is free and the hand-off has looked at it. Answers its status then. */
+    async atRest() {
+      await runner.released((await record()).threadId)
+      await classmates.start()
+      return (await record()).status
+    },
+  }
+}
+
+export type Classroom = Awaited<ReturnType<typeof classroom>>
+
+export function until(holds: () => unknown): Promise<void> {
+  return vi.waitFor(async () => expect(await holds()).toBeTruthy(), { interval: 5, timeout: 4000 })
+}

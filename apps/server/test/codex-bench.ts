@@ -1,0 +1,130 @@
+/** A Codex runtime over the stand-in, with the real store, bus and action service, and a small safety policy. */
+import { realpathSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { expect, onTestFinished, vi } from 'vitest'
+import { ACTIONS, type ActionRecord } from '../src/actions/types.ts'
+import type { AgentEvent, RunInput } from '../src/engine/agent.ts'
+import { confirmAction } from '../src/engine/confirm.ts'
+import type { LoopOptions } from '../src/engine/model-loop/index.ts'
+import { DEFAULT_AGENT, DEFAULT_OWNER } from '../src/identity.ts'
+import type { HostPolicy, PolicyDecision } from '../src/models/codex/host-policy.ts'
+import { CodexRuntime, type CodexServices } from '../src/models/codex/runtime.ts'
+import type { CodexModel, CodexProfile } from '../src/models/profile.ts'
+import { isWithin } from '../src/util/paths.ts'
+import { testActions } from './actions.ts'
+import { codexStandIn, type TurnScript } from './codex.ts'
+import { temporaryFolder, testConfig } from './config.ts'
+import { emptyStore } from './database.ts'
+import { modelTurn } from './model-turn.ts'
+
+const owner = DEFAULT_OWNER
+
+export async function codexBench(overrides: Partial<CodexServices> = {}) {
+  const standIn = await codexStandIn()
+  const store = await emptyStore()
+  const home = realpathSync(temporaryFolder())
+  const { actions, events, execute } = testActions(store)
+  const config = testConfig({ dataDir: join(home, 'app/data'), computerHostRoots: [home] })
+  const runtime = new CodexRuntime({
+    store,
+    events,
+    actions,
+    config,
+    policy: testPolicy(home),
+    workspace: () => home,
+    env: { PATH: standIn.path },
+    ...overrides,
+  })
+  onTestFinished(() => runtime.close())
+  execute.mockImplementation(async (owner, { data }) =>
+    'nativeItemId' in data && data.nativeItemId ? runtime.executeApproved(owner, data.nativeItemId) : 'done',
+  )
+  const profile: CodexProfile = {
+    id: 'codex',
+    kind: 'codex',
+    model: 'test-model',
+    vision: true,
+    thinking: false,
+    reasoningField: null,
+    apiKeyRef: '',
+  }
+  const model: CodexModel = { profile, service: 'codex', codex: runtime, owner }
+  let runs = 0
+
+  /** Starts a chat turn that Codex answers by `script`. */
+  function chat(script: TurnScript, options: Partial<LoopOptions> = {}, input: Partial<RunInput> = {}) {
+    standIn.turns.push(script)
+    const stop = new AbortController()
+    const origin = { threadId: input.threadId ?? 't1', runId: `r${++runs}` }
+    const confirm = confirmAction(runtime.services, owner, { agentId: DEFAULT_AGENT, chat: origin }, stop.signal)
+    const native = { owner, agentId: DEFAULT_AGENT, confirm }
+    const done = modelTurn({ model, native, ...options }, { ...origin, ...input }, stop.signal)
+    const succeeded = async () => expect((await done).failure).toBeUndefined()
+    return { done, succeeded, confirm, stop: () => stop.abort() }
+  }
+
+  const storedActions = () => store.list<ActionRecord>(owner, ACTIONS)
+
+  /** The action that awaits review, as soon as there is one. */
+  function card(): Promise<ActionRecord> {
+    return eventually(async () => {
+      const action = (await storedActions()).find(({ status }) => status === 'awaiting_review')
+      return action ?? expect.fail('No action awaits review')
+    })
+  }
+
+  async function decide(decision: 'approve' | 'deny'): Promise<ActionRecord> {
+    const { id, hash } = await card()
+    return actions.decide(owner, id, hash, decision)
+  }
+
+  return { standIn, store, actions, config, home, runtime, model, chat, storedActions, card, decide }
+}
+
+export function eventually<T>(check: () => T | Promise<T>): Promise<T> {
+  return vi.waitFor(check, { timeout: 15_000, interval: 10 })
+}
+
+/** Each event as a short line: its type without the prefix, its id, its text. */
+export function told(events: AgentEvent[]): string[] {
+  return events.map((event) => {
+    const { type, toolCallId, messageId, toolCallName, delta, content, name }: Record<string, unknown> = { ...event }
+    const parts = [
+      String(type).replace(/_(MESSAGE|CALL)/, ''),
+      toolCallId ?? messageId,
+      toolCallName,
+      delta,
+      content,
+      name,
+    ]
+    return parts.filter((part) => part !== undefined).join(' ')
+  })
+}
+
+/** "csrutil" is denied, "buy" and deleting a file called "ledger" need consent, "rm" goes to the Trash. */
+export function testPolicy(home: string): HostPolicy {
+  class HostPathError extends Error {}
+  const expandHome = (path: string) => path.replace(/^(~|\$HOME)(?=\/|$)/, home)
+  const decideCommand = (command: string): PolicyDecision => {
+    if (command.startsWith('csrutil')) return { decision: 'deny', reason: 'forbidden' }
+    if (/^buy|ledger' -delete/.test(command)) return { decision: 'confirm', reason: 'costly' }
+    return { decision: command.startsWith('rm ') ? 'trash' : 'allow' }
+  }
+  return {
+    home,
+    HostPathError,
+    decideCommand,
+    expandHome,
+    hostCommandPolicy: () => ({ decide: (command) => ({ decision: 'allow', run: command.replace('rm', 'trash') }) }),
+    dangerousRoots: () => [home],
+    reachesRoot: (path, _home, cwd, roots) => roots.some((root) => isWithin(resolve(cwd, expandHome(path)), root)),
+    hostPath(path) {
+      if (!expandHome(path).startsWith('/')) throw new HostPathError('not absolute')
+      return expandHome(path)
+    },
+    within: (path, root) => isWithin(root, path),
+    protectedPaths: () => [join(home, 'Keychains')],
+    protectedKeys: (access) => access.protected,
+    isProtected: (path, keys) => keys.some((key) => isWithin(key, path)),
+  }
+}

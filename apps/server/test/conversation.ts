@@ -1,0 +1,135 @@
+/** A conversation agent over the real store, actions, files and model loop, with a scripted provider as its model. */
+import { EventType } from '@ag-ui/core'
+import { onTestFinished, vi } from 'vitest'
+import { ActionService, type ActionServiceOptions } from '../src/actions/service.ts'
+import { type AgentProfile, defaultAgentProfile } from '../src/agents/profile.ts'
+import type { ServerConfig } from '../src/config.ts'
+import type { AgentEvent, RunInput } from '../src/engine/agent.ts'
+import { type ConversationServices, conversationAgents } from '../src/engine/conversation/index.ts'
+import type { AgentDirectory, HandOffs } from '../src/engine/conversation/tools/agents.ts'
+import type { BackgroundWork } from '../src/engine/conversation/tools/background.ts'
+import type { Mail, Workspace } from '../src/engine/conversation/tools/workspace.ts'
+import { MemoryEventBus } from '../src/events/bus.ts'
+import { Files } from '../src/files/files.ts'
+import type { ChatMessage } from '../src/history/types.ts'
+import { SettingsModelResolver } from '../src/models/registry.ts'
+import { Usage } from '../src/usage/usage.ts'
+import { LocalZovAdapter } from '../src/zov/adapters.ts'
+import { ZovService } from '../src/zov/service.ts'
+import { testConfig } from './config.ts'
+import { emptyStore } from './database.ts'
+import { type Script, scriptedProvider } from './provider.ts'
+
+export const OWNER = 'ann'
+export const THREAD = 't1'
+
+export interface ChatOptions extends Partial<Omit<ConversationServices, 'config'>> {
+  config?: Partial<ServerConfig>
+  profile?: Partial<AgentProfile>
+}
+
+export const user = (content: ChatMessage['content'], id = 'u1'): ChatMessage => ({ id, role: 'user', content })
+
+export async function chatWith(script: Script, { config: settings, profile, ...more }: ChatOptions = {}) {
+  const provider = await scriptedProvider(script)
+  const printed = vi.spyOn(console, 'log').mockImplementation(() => {})
+  onTestFinished(() => provider.close().then(() => printed.mockRestore()))
+
+  const config = testConfig(settings)
+  const store = await emptyStore()
+  const events = new MemoryEventBus()
+  const execute = vi.fn<ActionServiceOptions['execute']>(async () => 'sent')
+  const google: ActionServiceOptions['workspace'] = {
+    connected: async () => true,
+    connection: async () => ({ id: 'c1', account: 'ann@example.com' }),
+    prepare: async (_owner, input) => ({ input }),
+  }
+  const real = {
+    store,
+    events,
+    models: new SettingsModelResolver({ store, env: () => provider.env }),
+    actions: new ActionService(store, { execute, events, workspace: google }),
+    files: new Files(store, config, { sign: (_owner, path) => `${path}?signature=1` }),
+    agents: oneAgent(),
+    usage: new Usage(store),
+    choices: new ZovService({ store, adapter: new LocalZovAdapter(), mode: 'local' }),
+  }
+  const services: ConversationServices = { config, ...real, ...more }
+  const createAgent = conversationAgents(services)
+
+  /** Runs one turn to its end, which is `failure` when it rejects. */
+  async function turn(given: Partial<RunInput> = {}, signal = new AbortController().signal) {
+    const agent = await createAgent(OWNER, { ...defaultAgentProfile(), ...profile })
+    const input = { threadId: THREAD, runId: 'r1', messages: [user('Hello')], tools: [], context: [], state: {} }
+    const events: AgentEvent[] = []
+    const failure = await agent
+      .run({ ...input, forwardedProps: {}, ...given }, { signal, emit: (event) => events.push(event) })
+      .catch((error: unknown) => error)
+    const said = events.map((event) => (event.type === EventType.TEXT_MESSAGE_CONTENT ? event.delta : '')).join('')
+    const results = events.flatMap((event) =>
+      event.type === EventType.TOOL_CALL_RESULT ? [String(event.content)] : [],
+    )
+    return { events, failure, said, results }
+  }
+
+  /** What the provider was sent, by default in its latest request. */
+  function sent(index = -1) {
+    const { model, messages = [], tools = [] } = provider.requests.at(index)?.body ?? {}
+    const [system, ...history] = messages
+    return { model, system: system?.content, history, tools: tools.map((tool) => tool.function.name) }
+  }
+
+  return { ...real, services, provider, execute, turn, sent }
+}
+
+function oneAgent(): AgentDirectory {
+  const agent = defaultAgentProfile()
+  return { list: async () => [agent], update: async (_owner, _agentId, patch) => Object.assign(agent, patch) }
+}
+
+export function mail(id: string, more: Partial<Mail> = {}): Mail {
+  const from = 'bo@example.com'
+  return {
+    id,
+    threadId: 'm1',
+    sender: 'Bo',
+    from,
+    subject: 'Trip',
+    date: '2026-01-02',
+    body: 'Hi',
+    attachments: [],
+    ...more,
+  }
+}
+
+export function workspaceWith(operations: Partial<Workspace> = {}): Workspace {
+  return {
+    eventsPage: async () => undefined,
+    searchMail: async () => [],
+    thread: async () => [],
+    importAttachment: async (_owner, reference) => ({ id: 'f1', name: reference, fields: [] }),
+    ...operations,
+  }
+}
+
+export function backgroundWork() {
+  return {
+    createTask: vi.fn<BackgroundWork['createTask']>(async () => ({ id: 'task-1' })),
+    createGoal: vi.fn<BackgroundWork['createGoal']>(async () => ({ id: 'goal-1' })),
+    createMonitor: vi.fn<BackgroundWork['createMonitor']>(async () => ({ id: 'monitor-1' })),
+    artifact: vi.fn<BackgroundWork['artifact']>(async () => ({ id: 'artifact-1' })),
+    agentFor: async (_owner, agentId) => (agentId === 'nobody' ? Promise.reject(new Error('No such agent')) : agentId),
+    snapshot: async (_owner, agentId) => ({ tasksOf: agentId }),
+    activity: async (_owner, agentId) => ({ running: [`task of ${agentId}`] }),
+  } satisfies BackgroundWork
+}
+
+/** `sent` names the threads that hold a hand-off. */
+export function classmatesWith(...sent: string[]) {
+  return {
+    isSent: (threadId) => sent.includes(threadId),
+    roster: vi.fn<HandOffs['roster']>(async () => '<roster>'),
+    dispatch: vi.fn<HandOffs['dispatch']>(async () => ({ sent: true, to: 'Bo', runId: 'h1', receipt: 'sent' })),
+    steer: vi.fn<HandOffs['steer']>(async () => ({ passed: true, to: 'Bo', receipt: 'passed' })),
+  } satisfies HandOffs
+}

@@ -1,0 +1,20 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { onTestFinished, vi } from 'vitest'
+import { configureLogs } from '../src/log/index.ts'
+import { temporaryFolder } from './config.ts'
+
+/** Sends the running test's log into a temporary folder, and keeps it off the console. */
+export function captureLog() {
+  const folder = temporaryFolder()
+  configureLogs(folder)
+  const printed = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => printed.mockRestore())
+
+  function lines(): Record<string, unknown>[] {
+    const text = readFileSync(join(folder, 'server.log'), { encoding: 'utf8', flag: 'a+' })
+    return text.split('\n').flatMap((line) => (line ? [JSON.parse(line)] : []))
+  }
+
+  return { folder, printed, lines }
+}

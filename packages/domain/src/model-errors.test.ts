@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { modelErrorCategory, modelIssue } from './model-errors.ts'
+
+test.each([
+  ['401 Unauthorized', 'key', 'auth'],
+  ['Invalid API key provided', 'key', 'auth'],
+  ['Your api_key is\ninvalid', 'key', 'auth'],
+  ['模型档案「main」没有可用的 API key（env:X_API_KEY）。', 'key', 'auth'],
+  ['HTTP 403', undefined, 'auth'],
+  ['4010 tokens', undefined, 'unknown'],
+  ['429 from an overloaded upstream', undefined, 'rate'],
+  ['rate_limit_exceeded', undefined, 'rate'],
+  ['503 Service Unavailable', undefined, 'busy'],
+  ['501 Not Implemented', undefined, 'unknown'],
+  ['connection error after timeout', 'connection', 'timeout'],
+  ['fetch failed', 'connection', 'network'],
+  ['400 Bad Request', undefined, 'bad_request'],
+  ['no model configured (network)', 'missing', 'unknown'],
+])('%j has the issue %s and the category %s', (text, issue, category) => {
+  expect([modelIssue(text), modelErrorCategory(text)]).toEqual([issue, category])
+})

@@ -7,8 +7,9 @@ export default defineConfig({
     // The files of one process share their modules, and so one database engine. A test that changes `process.env`,
     // globals or module state puts it back.
     isolate: false,
-    // The first test of a process waits for that engine, which takes seconds on a busy machine.
-    testTimeout: 30_000,
-    hookTimeout: 30_000,
+    // Some tests make a new database or start servers, which has taken over 30 s on a busy machine.
+    testTimeout: 120_000,
+    hookTimeout: 120_000,
+    silent: 'passed-only',
   },
 })

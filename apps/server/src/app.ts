@@ -3,14 +3,13 @@
  * `composition/`, once, and nowhere else. A host gives the open store and gets the application to serve.
  */
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Hono } from 'hono'
 import { localKeys } from './access/local-keys.ts'
 import { buildChatEngine, type ChatEngine } from './composition/chat-engine.ts'
 import { buildCore, type Core } from './composition/core.ts'
 import { buildHttp } from './composition/http.ts'
 import { computerConfig, resolveComputerDeployment } from './computer/config.ts'
-import type { ServerConfig } from './config.ts'
+import { logFolder, type ServerConfig } from './config.ts'
 import type { Store } from './db/store.ts'
 import type { AppEnv } from './http/env.ts'
 import { configureLogs, redactConsole, scrubLogDirectory } from './log/index.ts'
@@ -75,8 +74,4 @@ export async function createApp(db: Store, config: ServerConfig, host: HostOptio
       await chat.codex.close()
     },
   }
-}
-
-function logFolder({ dataDir }: ServerConfig): string {
-  return join(dataDir, 'logs')
 }

@@ -50,6 +50,8 @@ test.each([
   [{ WORKSPACE_MODE: '' }, 'WORKSPACE_MODE must be sample or live'],
   [{ AGENT_BACKEND: 'x', ZOV_MODE: 'x' }, 'AGENT_BACKEND must be sample, model or agui'],
   [{ AGENT_BACKEND: 'sample' }, 'Live workspaces cannot use the sample agent'],
+  [{ PORT: 'eighty' }, 'PORT must be a whole number'],
+  [{ PUBLIC_API_URL: 'a.example' }, 'PUBLIC_API_URL must be a URL'],
   [{ ZOV_MODE: 'on' }, 'ZOV_MODE must be off, local, sample or live'],
   [{ ZOV_MODE: 'live', VEZIVORO_API_KEY: ' ' }, 'requires a nonblank VEZIVORO_API_KEY'],
   [{ COMPUTER_PROVIDER: 'vm' }, 'COMPUTER_PROVIDER must be host, docker or e2b-desktop'],

@@ -89,7 +89,7 @@ export function readConfig(env: Environment = process.env): ServerConfig {
   if (mode === 'live' && agentBackend === 'sample') throw new Error('Live workspaces cannot use the sample agent')
 
   const port = Number(nonBlank(env.PORT) ?? 8787)
-  const publicUrl = nonBlank(env.PUBLIC_API_URL)?.replace(/\/+$/, '') ?? `http://localhost:${port}`
+  const publicUrl = publicUrlOf(env, port)
   const config: ServerConfig = {
     mode,
     port,
@@ -127,6 +127,13 @@ export function readConfig(env: Environment = process.env): ServerConfig {
     throw new Error('Sample workspace is local-only. HOST must be a loopback address.')
   }
   return config
+}
+
+function publicUrlOf(env: Environment, port: number): string {
+  const given = nonBlank(env.PUBLIC_API_URL)?.replace(/\/+$/, '')
+  const url = given ?? `http://localhost:${port}`
+  if (URL.canParse(url)) return url
+  throw new Error(given === undefined ? 'PORT must be a whole number up to 65535' : 'PUBLIC_API_URL must be a URL')
 }
 
 function zovSettings(env: Environment) {
@@ -185,6 +192,10 @@ export function browserWorkerUrl(value: string | undefined): string | undefined 
 
 export function isLoopbackHost(host: string): boolean {
   return ['127.0.0.1', 'localhost', '::1'].includes(host)
+}
+
+export function logFolder({ dataDir }: Pick<ServerConfig, 'dataDir'>): string {
+  return join(dataDir, 'logs')
 }
 
 /** Where the server keeps its own data and keys: no tool may reach these. */

@@ -3,7 +3,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 
 const VERSION = 'v1'
 const CIPHER = 'aes-256-gcm'
-const KEY_BYTES = 32
+export const KEY_BYTES = 32
 const IV_BYTES = 12
 const TAG_BYTES = 16
 
@@ -40,10 +40,13 @@ export function decryptSecret(vaultText: string, key: string): string {
   }
 }
 
+export function isBase64Key(text: string): boolean {
+  return decodeExactly(text, 'base64')?.length === KEY_BYTES
+}
+
 function keyBytes(key: string): Buffer {
-  const bytes = decodeExactly(key, 'base64')
-  if (bytes?.length !== KEY_BYTES) throw new Error('Credential encryption requires a 32-byte base64 key')
-  return bytes
+  if (!isBase64Key(key)) throw new Error('Credential encryption requires a 32-byte base64 key')
+  return Buffer.from(key, 'base64')
 }
 
 /** Node's decoder takes either alphabet and skips what it doesn't know. Only encoding back shows it. */

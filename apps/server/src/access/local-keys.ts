@@ -2,6 +2,7 @@
 import { randomBytes } from 'node:crypto'
 import { chmod, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isBase64Key, KEY_BYTES } from '@assistant/integrations/vault'
 import { MIN_ACCESS_KEY_LENGTH, type ServerConfig } from '../config.ts'
 import { zhCN } from '../i18n/zh-CN/index.ts'
 import { log, rememberSecret } from '../log/index.ts'
@@ -12,8 +13,6 @@ export const keyFiles = {
   encryption: 'token-encryption-key',
   signing: 'session-signing-key',
 } as const
-
-const KEY_BYTES = 32
 
 /**
  * In live mode, the configuration with its access and encryption keys, from the files where the environment gave
@@ -73,12 +72,6 @@ async function keyFromFile(path: string, encoding: BufferEncoding): Promise<stri
 
 function newKey(encoding: BufferEncoding): string {
   return randomBytes(KEY_BYTES).toString(encoding)
-}
-
-/** Node's decoder also takes base64url and skips junk: only encoding back shows that. */
-function isBase64Key(text: string): boolean {
-  const bytes = Buffer.from(text, 'base64')
-  return bytes.length === KEY_BYTES && bytes.toString('base64') === text
 }
 
 /** A restored backup may have come back readable for everyone. */

@@ -36,7 +36,7 @@ export function resolveApprovalReceipts(
   messages: readonly ChatMessage[],
   actions: readonly ActionRecord[],
 ): ChatMessage[] {
-  const byId = new Map<unknown, ActionRecord>(actions.map((action) => [action.id, action]))
+  const byId = new Map<string | undefined, ActionRecord>(actions.map((action) => [action.id, action]))
   return messages.map((message) => {
     const action = byId.get(actionIdOf(message))
     if (!action) return message
@@ -44,9 +44,10 @@ export function resolveApprovalReceipts(
   })
 }
 
-function actionIdOf({ role, content }: ChatMessage): unknown {
+/** The action that a tool result names. */
+export function actionIdOf({ role, content }: ChatMessage): string | undefined {
   // The search spares parsing every page and picture of a long history.
   if (role !== 'tool' || typeof content !== 'string' || !content.includes('"actionId"')) return undefined
   const result = parseJson(content)
-  return isRecord(result) ? result.actionId : undefined
+  return isRecord(result) && typeof result.actionId === 'string' ? result.actionId : undefined
 }

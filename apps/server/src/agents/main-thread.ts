@@ -16,7 +16,7 @@ export interface MainThreadServices {
 
 /**
  * The id of the conversation that the window opens for an agent: the same for as long as the agent lives, also when
- * the thread was deleted and has to be made again. The caller checks that the agent exists.
+ * the thread was deleted and has to be made again. Call it inside `Agents.holding`.
  */
 export async function mainThread(services: MainThreadServices, owner: string, agentId: string): Promise<string> {
   const { store, threads } = services

@@ -4,6 +4,7 @@ import { jsonb, type Query, type SqlValue, type Store } from '../db/store.ts'
 import { AppError } from '../errors.ts'
 import { zhCN } from '../i18n/zh-CN/index.ts'
 import { DEFAULT_AGENT } from '../identity.ts'
+import { SerialQueues } from '../util/serial.ts'
 import { head } from '../util/text.ts'
 import { CONVERSATION_SETTINGS } from './main-thread.ts'
 import {
@@ -42,6 +43,7 @@ type AgentRow = Omit<AgentProfile, 'createdAt' | 'updatedAt'> & { createdAt: Dat
 export class Agents {
   readonly #options: AgentsOptions
   readonly #removing = new Set<string>()
+  readonly #holds = new SerialQueues()
 
   constructor(options: AgentsOptions) {
     this.#options = options
@@ -49,11 +51,11 @@ export class Agents {
 
   /** The default agent, then the others from old to new. */
   async list(owner: string): Promise<AgentProfile[]> {
-    await this.ensureDefault(owner)
     const agents = await this.#profiles(
       `select ${COLUMNS} from agents where owner = $1 order by id <> $2, created_at, id collate "C"`,
       [owner, DEFAULT_AGENT],
     )
+    if (agents[0]?.id !== DEFAULT_AGENT) agents.unshift(await this.required(owner, DEFAULT_AGENT))
     return agents.filter(({ id }) => !this.#removing.has(keyOf(owner, id)))
   }
 
@@ -122,6 +124,11 @@ export class Agents {
     return copy
   }
 
+  /** For making something that goes with the agent: its removal waits for `work`. Fails with 404 when it is too late. */
+  holding<T>(owner: string, agentId: string, work: () => Promise<T>): Promise<T> {
+    return this.#holds.run(keyOf(owner, agentId), () => this.required(owner, agentId).then(work))
+  }
+
   /** Hides the agent from new work, for one caller at a time, until the answered function is called. */
   async beginRemoval(owner: string, agentId: string): Promise<() => void> {
     if (agentId === DEFAULT_AGENT) throw new AppError(zhCN.agents.defaultKept, 409, 'AGENT')
@@ -129,6 +136,7 @@ export class Agents {
     const key = keyOf(owner, agentId)
     if (this.#removing.has(key)) throw new AppError(zhCN.agents.removing, 409, 'AGENT')
     this.#removing.add(key)
+    await this.#holds.run(key, async () => {})
     return () => this.#removing.delete(key)
   }
 

@@ -124,6 +124,13 @@ describe('the main thread', () => {
     expect(room.threads.getThread(OWNER, lins.threadId)?.agentId).toBe(RECEIVER)
   })
 
+  test('is not made for an agent that is being deleted at the same time', async () => {
+    const { call, store } = await server()
+    await Promise.all([call('GET', `/api/main-thread?agentId=${RECEIVER}`), call('DELETE', LIN)])
+    expect((await store.query('select from threads where agent_id = $1', [RECEIVER])).rows).toEqual([])
+    expect(await store.list(OWNER, 'conversation-settings')).toEqual([])
+  })
+
   test('answers 503 when it cannot be made, and 404 when it is another owner’s', async () => {
     captureLog()
     const { call, threads, store } = await server()

@@ -99,9 +99,10 @@ export function agentsRoutes(options: AgentsRoutesOptions): Hono<AppEnv> {
 }
 
 /** Mounted at "/api". */
-export function mainThreadRoutes(services: MainThreadServices & { agents: Pick<Agents, 'required'> }): Hono<AppEnv> {
+export function mainThreadRoutes(services: MainThreadServices & { agents: Pick<Agents, 'holding'> }): Hono<AppEnv> {
   return new Hono<AppEnv>().get('/main-thread', async (c) => {
-    const agent = await services.agents.required(c.var.owner, c.req.query('agentId') || DEFAULT_AGENT)
-    return c.json({ threadId: await mainThread(services, c.var.owner, agent.id), existing: true })
+    const [owner, agentId] = [c.var.owner, c.req.query('agentId') || DEFAULT_AGENT]
+    const threadId = await services.agents.holding(owner, agentId, () => mainThread(services, owner, agentId))
+    return c.json({ threadId, existing: true })
   })
 }

@@ -241,3 +241,17 @@ test('without a model only connect and stop are answered', async () => {
   expect((await post('/agent/default/connect', input)).status).toBe(200)
   expect((await post('/agent/default/stop/t', {})).status).toBe(200)
 })
+
+test('an agent that is deleted while the request is still arriving gets no turn', async () => {
+  const everyone = [bo]
+  const { app, threads } = await serve(['Hello'], { agents: { list: async () => everyone } })
+  const pull = (stream: ReadableStreamDefaultController) => {
+    everyone.pop()
+    stream.enqueue(Buffer.from(JSON.stringify(input)))
+    stream.close()
+  }
+  const body = new ReadableStream({ pull }, { highWaterMark: 0 })
+  const response = await app.request(`/agent/${bo.id}/run`, { method: 'POST', body, duplex: 'half' })
+  await response.text()
+  expect([response.status, threads.findThread('t')]).toEqual([404, undefined])
+})

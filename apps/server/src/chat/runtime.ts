@@ -55,6 +55,8 @@ export function makeRuntime(options: RuntimeOptions): Hono<AppEnv> {
   }
 
   const knownAgent: MiddlewareHandler<AgentEnv> = async (c, next) => {
+    // The body first, which Hono keeps: the agent could be deleted while a large one is arriving.
+    await c.req.text()
     const agentId = c.req.param('agentId')
     const profile = (await profilesOf(c.var.owner)).find(({ id }) => id === agentId)
     if (!profile) return c.json({ error: 'Agent not found', message: `There is no agent "${agentId}"` }, 404)

@@ -7,7 +7,7 @@ import { makeRuntime } from '../chat/runtime.ts'
 import { agentConfigured, chatSetupProblem } from '../chat/setup.ts'
 import { storedConversationRoutes } from '../chat/stored-conversation.ts'
 import { desktopRoutes } from '../desktop/routes.ts'
-import { eventRoutes } from '../events/routes.ts'
+import { type EventFilter, eventRoutes } from '../events/routes.ts'
 import { exportRoutes } from '../export/routes.ts'
 import { fileRoutes } from '../files/routes.ts'
 import { createHttpApp } from '../http/app.ts'
@@ -33,6 +33,8 @@ export function buildHttp(core: Core, chat: ChatEngine, { mediaFetch }: { mediaF
   const { config, store, auth, files, secrets, events, usage } = core
   const { agents, actions, codex, models, threads, runner, createConversationAgent, classmates, chatResume } = chat
   const setupProblem = (owner: string) => chatSetupProblem(config, models, owner)
+  // A replayed event may be older than a credential that it holds.
+  const forPages: EventFilter = (event, owner) => store.cleanRecord(owner, classmates.told(event))
 
   return createHttpApp({
     config,
@@ -41,7 +43,7 @@ export function buildHttp(core: Core, chat: ChatEngine, { mediaFetch }: { mediaF
     webhooks: webhookRoutes({ secrets }),
     routes: [
       // The server core.
-      ['/api', eventRoutes(events, { filter: classmates.told })],
+      ['/api', eventRoutes(events, { filter: forPages })],
       ['/api', usageRoutes({ usage })],
       ['/api', settingsRoutes({ config, store })],
       ['/api', secretRoutes({ secrets })],

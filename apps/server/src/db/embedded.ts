@@ -3,11 +3,12 @@ import { mkdir, rename, rm } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { PGlite, type Transaction } from '@electric-sql/pglite'
 import type { DatabaseHandle, Query } from './database.ts'
+import { withUpkeep } from './upkeep.ts'
 
 /** Opens the embedded engine in this thread, on `dataDir` (created when missing) or, without one, in memory. */
 export async function embeddedDatabase(dataDir?: string): Promise<DatabaseHandle> {
   if (dataDir && !existsSync(dataDir)) await createDatabaseFolder(dataDir)
-  return engineHandle(await PGlite.create({ dataDir: dataDir && resolve(dataDir) }))
+  return withUpkeep(engineHandle(await PGlite.create({ dataDir: dataDir && resolve(dataDir) })))
 }
 
 /**

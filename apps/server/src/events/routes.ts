@@ -3,7 +3,7 @@ import type { AppEnv } from '../http/env.ts'
 import type { BusEvent, EventBus } from './bus.ts'
 
 /** The event to send in place of this one, or `undefined` to send none. Replayed events pass it too. */
-export type EventFilter = (event: BusEvent) => BusEvent | undefined
+export type EventFilter = (event: BusEvent, owner: string) => BusEvent | undefined
 
 /** A page further behind than this is cut off, and catches up when it reconnects. */
 const MAX_QUEUED_EVENTS = 1000
@@ -32,7 +32,7 @@ export function eventRoutes(
       }, keepAliveMs)
 
       function send(published: BusEvent) {
-        const event = filter(published)
+        const event = filter(published, owner)
         if (!event) return
         if (room() > 0) return stream.enqueue(frame(event))
         release()

@@ -41,6 +41,8 @@ export interface MessageMetadata {
   returned?: ReturnedMark
   /** What the model wrote in a turn where only `send_message` reaches the user. */
   unsent?: string
+  /** On the notice that the user has stopped the turn before. */
+  stopped?: true
   category?: string
   detail?: string
   code?: string

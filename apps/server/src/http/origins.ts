@@ -23,7 +23,7 @@ export function crossOrigin(origins: string[]): MiddlewareHandler {
   return cors({
     origin: origins,
     credentials: true,
-    allowHeaders: ['Content-Type', 'Authorization'],
+    allowHeaders: ['Content-Type', 'Authorization', 'Last-Event-ID'],
     allowMethods: ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'OPTIONS'],
   })
 }

@@ -3,6 +3,7 @@
  * has seen, field names that look secret, and the shapes of common tokens.
  */
 import { inspect } from 'node:util'
+import { REFERENCE, referenceTo } from '../secrets/notation.ts'
 import { escapePattern } from '../util/pattern.ts'
 
 /** Shorter values ("1", "user", "default") stand in ordinary texts too, so no text is searched for them. */
@@ -12,7 +13,6 @@ const REDACTED = '[redacted]'
 const UNREADABLE = '[unreadable]'
 const MAX_DEPTH = 8
 
-const CREDENTIAL_REFERENCE = /(\$\{[\w.-]+\})/
 const TOKEN_SHAPES = [
   /\bBearer\s+[\w.~+/=-]+/gi,
   /\b(?:sk-|xai-|gsk_|AIza)[\w-]{12,}/g,
@@ -71,8 +71,8 @@ export function isSecretField(name: string): boolean {
 /** The text without secrets. Credential references stay whole, so it still says which credential was meant. */
 export function redactText(text: string): string {
   return text
-    .split(CREDENTIAL_REFERENCE)
-    .map((piece, index) => (index % 2 === 1 ? piece : replaceSecrets(piece)))
+    .split(REFERENCE)
+    .map((piece, index) => (index % 2 === 1 ? referenceTo(piece) : replaceSecrets(piece)))
     .join('')
 }
 

@@ -3,7 +3,9 @@
  * the profiles and say which one serves each role.
  */
 import { z } from 'zod'
+import type { Environment } from '../env-file.ts'
 import { AppError } from '../errors.ts'
+import { DEEPSEEK_CONTEXT_TOKENS } from '../history/types.ts'
 import { zhCN } from '../i18n/zh-CN/index.ts'
 import { rememberSecret } from '../log/index.ts'
 import { secretName } from '../secrets/secrets.ts'
@@ -107,8 +109,6 @@ export interface CodexModel extends Redacting {
   owner: string
 }
 
-export type Environment = Readonly<Record<string, string | undefined>>
-
 export function parseSettings(json: unknown): ModelSettings {
   return settingsSchema.parse(json)
 }
@@ -175,7 +175,7 @@ const DEEPSEEK = {
   chatCompletions: true,
   thinking: true,
   reasoningField: 'reasoning_content',
-  contextTokens: 1_048_576,
+  contextTokens: DEEPSEEK_CONTEXT_TOKENS,
 }
 
 /** The settings of an owner who has saved none: the model that `MODEL` names, in every role it can serve. */

@@ -1,10 +1,10 @@
 import type { Store } from '../db/store.ts'
+import type { Environment } from '../env-file.ts'
 import { credentialReferences } from '../secrets/references.ts'
 import type { Secrets } from '../secrets/secrets.ts'
 import { readSettingsDocument, writeSettingsDocument } from '../settings/documents.ts'
 import type { CodexRuntime } from './codex/runtime.ts'
 import {
-  type Environment,
   type ModelProfile,
   type ModelRole,
   type ModelSettings,

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { platform, release } from 'node:os'
 import { join } from 'node:path'
 import serverPackage from '../../package.json' with { type: 'json' }
-import type { ServerConfig } from '../config.ts'
+import { logFolder, type ServerConfig } from '../config.ts'
 import type { Query, Store } from '../db/store.ts'
 import { backgroundFailure, redact, scrubLogText } from '../log/index.ts'
 import type { ModelResolver } from '../models/registry.ts'
@@ -43,8 +43,8 @@ export async function collectReport(sources: ReportSources, owner: string, compl
     tasks: await recentTasks(store.query, owner),
     messages: threadId ? await messageSummaries(store.query, owner, threadId) : [],
     logs: {
-      'desktop.log': await logTail(join(config.dataDir, 'logs', 'desktop.log')),
-      'server.log': await logTail(join(config.dataDir, 'logs', 'server.log')),
+      'desktop.log': await logTail(join(logFolder(config), 'desktop.log')),
+      'server.log': await logTail(join(logFolder(config), 'server.log')),
     },
   })
 }

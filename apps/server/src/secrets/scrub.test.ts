@@ -1,7 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { hasPostgres, newPostgresDatabase } from '../../test/database.ts'
 import { emptySecrets } from '../../test/secrets.ts'
+import { createStore } from '../db/open.ts'
 import { jsonb, type Store } from '../db/store.ts'
 import { writeSettingsDocument } from '../settings/documents.ts'
+import { Threads } from '../threads/store.ts'
+import { settlesWithin } from '../util/abort.ts'
 import { labelledReferenceTo } from './notation.ts'
 import { scrubCredentialHistory } from './scrub.ts'
 
@@ -12,7 +16,12 @@ const said = (content: string) => [{ id: 'm', role: 'user', content }]
 
 async function addHistory(store: Store, owner: string) {
   const thread = (id: string, name: string) =>
-    store.query('insert into threads (id, owner, name) values ($1, $2, $3)', [`${owner}-${id}`, owner, name])
+    store.query('insert into threads (id, owner, name, todos) values ($1, $2, $3, $4::jsonb)', [
+      `${owner}-${id}`,
+      owner,
+      name,
+      jsonb([{ content: `sign in with ${VALUE}`, status: 'pending' }]),
+    ])
   const run = (id: string, events: unknown[], messages: unknown[], meta?: unknown) =>
     store.query(
       `insert into runs (id, thread_id, events, messages, meta, byte_size)
@@ -78,4 +87,30 @@ test('a scrub that fails late changes nothing', async () => {
   }
   await expect(scrubCredentialHistory(store, 'ann', failingAtMemories)).rejects.toThrow('late failure')
   expect(await everything(store, 'ann')).toEqual(before)
+})
+
+test.skipIf(!hasPostgres)('on a PostgreSQL server, a scrub and a running turn do not deadlock', async () => {
+  const store = await createStore({ databaseUrl: await newPostgresDatabase() })
+  onTestFinished(() => store.close())
+  const threads = await Threads.create(store)
+  await threads.ensureThread({ id: 't', owner: 'ann', agentId: 'default' })
+  const turn = { threadId: 't', runId: 'r', base: { runId: null, seq: 0 }, events: [], messages: [] }
+  const writeDraft = () => threads.runs.writeDraft({ ...turn, createdAt: new Date().toISOString() })
+  await writeDraft()
+
+  // The turn replaces its draft when the scrub has taken its first locks.
+  let replaced: Promise<void> | undefined
+  const interrupted: Pick<Store, 'transaction'> = {
+    transaction: (work) =>
+      store.transaction((query) =>
+        work(async <Row>(...statement: Parameters<typeof query>) => {
+          const result = await query<Row>(...statement)
+          replaced ??= writeDraft()
+          await settlesWithin(replaced, 200)
+          return result
+        }),
+      ),
+  }
+  await scrubCredentialHistory(interrupted, 'ann', { sanitize: (_owner, value) => value })
+  await expect(replaced).resolves.toBeUndefined()
 })

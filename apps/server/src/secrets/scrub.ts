@@ -15,6 +15,7 @@ interface Table {
 }
 
 const TABLES: Table[] = [
+  { name: 'threads', key: ['id'], texts: [], documents: ['todos'] },
   { name: 'records', key: ['kind', 'id'], texts: [], documents: ['data'] },
   { name: 'settings', key: ['module'], texts: [], documents: ['json'] },
   {
@@ -26,8 +27,15 @@ const TABLES: Table[] = [
 ]
 
 /**
- * Rewrites all that is stored for an owner, so that a credential which was typed before it was saved is gone from
- * it. One transaction: when it fails, nothing has changed. No `updated_at` moves, so no list changes its order.
+ * Without it, a write between reading a row and rewriting it would be lost on an external server. `for update` would
+ * also hold up the check of a new run's thread, and so deadlock with a turn that is replacing its draft.
+ */
+const LOCKED = 'for no key update'
+
+/**
+ * Rewrites an owner's threads, records, settings and memories, so that a credential which was typed before it was
+ * saved is gone from them. One transaction: when it fails, nothing has changed. No `updated_at` moves, so no list
+ * changes its order.
  */
 export function scrubCredentialHistory(
   store: Pick<Store, 'transaction'>,
@@ -35,9 +43,8 @@ export function scrubCredentialHistory(
   references: Pick<CredentialReferences, 'sanitize'>,
 ): Promise<void> {
   const sanitize: Sanitize = (value) => references.sanitize(owner, value)
-  // Rows are read `for update`, or on an external server a write between reading and rewriting would be lost.
   return store.transaction(async (query) => {
-    const threads = await query<Thread>('select id, name from threads where owner = $1 order by id for update', [owner])
+    const threads = await query<Thread>(`select id, name from threads where owner = $1 order by id ${LOCKED}`, [owner])
     for (const thread of threads.rows) await scrubThread(query, thread, sanitize)
     for (const table of TABLES) await scrubTable(query, owner, table, sanitize)
   })
@@ -57,7 +64,7 @@ interface Run {
 
 async function scrubThread(query: Query, thread: Thread, sanitize: Sanitize): Promise<void> {
   const runs = await query<Run>(
-    'select seq, events, messages, meta from runs where thread_id = $1 order by seq for update',
+    `select seq, events, messages, meta from runs where thread_id = $1 order by seq ${LOCKED}`,
     [thread.id],
   )
   let name = sanitize(thread.name)
@@ -85,9 +92,7 @@ function byteSize({ events, messages, meta }: Run): number {
 async function scrubTable(query: Query, owner: string, table: Table, sanitize: Sanitize): Promise<void> {
   const { name, key, texts, documents } = table
   const columns = [...texts, ...documents]
-  const { rows } = await query(`select ${[...key, ...columns].join()} from ${name} where owner = $1 for update`, [
-    owner,
-  ])
+  const { rows } = await query(`select ${[...key, ...columns].join()} from ${name} where owner = $1 ${LOCKED}`, [owner])
   const thisRow = key.map((column, index) => `${column} = $${index + 3}`).join(' and ')
   for (const row of rows) {
     for (const column of columns) {

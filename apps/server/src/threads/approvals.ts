@@ -1,11 +1,11 @@
 /** What a turn reads of actions, and writes on the approvals that it continues. */
+import { actionIdOf } from '../actions/receipts.ts'
 import { ACTIONS, type ActionRecord } from '../actions/types.ts'
 import type { Store } from '../db/store.ts'
 import type { EventBus } from '../events/bus.ts'
 import type { ChatMessage } from '../history/types.ts'
 import { DEFAULT_AGENT } from '../identity.ts'
 import { backgroundFailure } from '../log/index.ts'
-import { isRecord, parseJson } from '../util/json.ts'
 import type { NewTurn } from './turn-records.ts'
 
 /** The actions that the tool results among `messages` name, and those of `ids`. Most threads need no query. */
@@ -15,12 +15,7 @@ export function actionsNamed(
   messages: readonly ChatMessage[],
   ids: readonly string[] = [],
 ): Promise<ActionRecord[]> {
-  const named = new Set(ids)
-  for (const { role, content } of messages) {
-    const result =
-      role === 'tool' && typeof content === 'string' && content.includes('"actionId"') && parseJson(content)
-    if (isRecord(result) && typeof result.actionId === 'string') named.add(result.actionId)
-  }
+  const named = new Set([...ids, ...messages.flatMap((message) => actionIdOf(message) ?? [])])
   return store.listByIds(owner, ACTIONS, [...named])
 }
 

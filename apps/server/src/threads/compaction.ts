@@ -7,15 +7,15 @@ import { isRecord } from '../util/json.ts'
 
 /**
  * A shorter list with the same meaning: streamed pieces are joined, and the state changes of a run become one
- * snapshot. A patch that doesn't apply is dropped; one whose base the list doesn't tell stays as it is.
+ * snapshot. A patch that doesn't apply is dropped; one whose base neither `initialState` nor the list tells stays.
  */
-export function compactSafely(events: readonly ChatEvent[]): ChatEvent[] {
-  return compactEvents(withPatchesApplied(events) as BaseEvent[]) as ChatEvent[]
+export function compactSafely(events: readonly ChatEvent[], initialState?: object): ChatEvent[] {
+  return compactEvents(withPatchesApplied(events, initialState) as BaseEvent[]) as ChatEvent[]
 }
 
 // The library would skip a bad patch too, but print the whole state to the console and look no further than one run.
-function withPatchesApplied(events: readonly ChatEvent[]): ChatEvent[] {
-  let state: unknown
+function withPatchesApplied(events: readonly ChatEvent[], initialState?: object): ChatEvent[] {
+  let state: unknown = initialState
   return events.flatMap((event): ChatEvent | [] => {
     if (event.type === EventType.RUN_STARTED && isFilled(event.input?.state)) state = event.input?.state
     if (event.type === EventType.STATE_SNAPSHOT) state = event.snapshot

@@ -37,6 +37,15 @@ test('a restart shows all that was said, and every start offers the turn until i
   expect((await threadRunner(killed)).runner.unfinishedTurns()).toEqual([])
 })
 
+test('a restart takes none of the pictures that the user sent in earlier turns', async () => {
+  const picture = (value: string) => [{ type: 'image', source: { type: 'data', value } } as const]
+  const sending = (id: string) => ({ messages: [{ id, role: 'user', content: picture(id) } as const] })
+  const killed = await threadRunner()
+  await killed.start(undefined, saying('1'), sending('AAAA')).done
+  await killed.cutOff(undefined, text('2'), sending('BBBB'))
+  expect(await (await threadRunner(killed)).contents()).toEqual([picture('AAAA'), '1', picture('BBBB'), '2'])
+})
+
 test.each<[string, (server: Server) => Promise<unknown>]>([
   ['the user has spoken', ({ start }) => start('算了', saying('好')).done],
   ['the user has pressed stop', ({ runner }) => runner.stoppedByUser(owner, 't')],

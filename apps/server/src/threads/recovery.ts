@@ -4,6 +4,7 @@
  */
 import { EventType } from '@ag-ui/core'
 import { withNewestPictures } from '../history/pictures.ts'
+import { type ChatMessage, isFromUser } from '../history/types.ts'
 import { zhCN } from '../i18n/zh-CN/index.ts'
 import { backgroundFailure, log } from '../log/index.ts'
 import { setContinuationStatus } from './approvals.ts'
@@ -69,7 +70,7 @@ async function storeDraft(services: Services, draft: Draft): Promise<void> {
   const overtaken = !(await isLatest(services, owner, turn))
 
   const ending = endingOf(turn)
-  const closed = closeRun({ ...draft, messages: withNewestPictures(draft.messages) }, ending)
+  const closed = closeRun({ ...draft, messages: thinned(draft.messages, head.messages) }, ending)
   const { messages, sent, meta } = delivered(turn, closed.messages, head.messages)
   if (sent.length > 0) await records.change(owner, turn.id, { sent })
   // Where nothing will follow, the conversation has to say that the turn failed.
@@ -82,6 +83,12 @@ async function storeDraft(services: Services, draft: Draft): Promise<void> {
     },
     { meta, overtaken },
   )
+}
+
+/** Older screenshots go. A picture that the user sent in an earlier turn can't be taken again, and stays as stored. */
+function thinned(messages: readonly ChatMessage[], stored: readonly ChatMessage[]): ChatMessage[] {
+  const fromUser = new Map(stored.filter(isFromUser).map((message) => [message.id, message]))
+  return withNewestPictures(messages).map((message) => fromUser.get(message.id) ?? message)
 }
 
 /** A turn that wasn't cut off had ended by itself, and only the storing of its run was left. */

@@ -15,7 +15,8 @@ export function storedEvents(
 ): ChatEvent[] {
   // A run whose events were pruned has nothing to tell, but the snapshot needs a run to stand in.
   const told = runs.filter((run, index) => run.events.length > 0 || index === runs.length - 1)
-  const events = compactSafely(told.flatMap((run) => framed(threadId, run)))
+  const all = told.flatMap((run) => framed(threadId, run))
+  const events = compactSafely(all, {})
   return events.length > 0 ? withSnapshot(events, messages) : []
 }
 

@@ -255,13 +255,14 @@ describe('a stop', () => {
   })
 
   test('by the user, even before the agent runs, is told to the next turn only', async () => {
-    const { store, runner, start, contents } = await threadRunner()
+    const { store, threads, runner, start, contents } = await threadRunner()
     const agent = saying('不该说')
     const { runId } = start('一', agent)
     await Promise.all([runner.stoppedByUser(owner, 't'), runner.stop(thread)])
     await start('二', saying('2')).done
     await start('三', saying('3')).done
     expect(await contents()).toEqual(['一', zhCN.threads.stoppedByUser(true), '二', '2', '三', '3'])
+    expect((await threads.messages(owner, 't'))[1]?.metadata).toMatchObject({ kind: 'system', stopped: true })
     expect(await store.get(owner, TURNS, runId)).toMatchObject({ outcome: 'interjected', stoppedByUser: true })
   })
 

@@ -11,6 +11,7 @@ import { type EventBus, noEvents } from '../events/bus.ts'
 import type { ChatMessage, MessageMetadata } from '../history/types.ts'
 import { zhCN } from '../i18n/zh-CN/index.ts'
 import { backgroundFailure, log } from '../log/index.ts'
+import { settlesWithin } from '../util/abort.ts'
 import { appendedRun } from './appended.ts'
 import { leavable, ReplayChannel } from './channel.ts'
 import { ThreadBusyError, ThreadNotFoundError } from './errors.ts'
@@ -373,10 +374,4 @@ function notify<Notice>(listeners: Set<Listener<Notice>>, notice: Notice, phase:
       .then(listener)
       .catch((error) => backgroundFailure(phase, error))
   }
-}
-
-async function settlesWithin(work: Promise<unknown>, ms: number): Promise<boolean> {
-  const timeout = Promise.withResolvers<boolean>()
-  const timer = setTimeout(timeout.resolve, ms, false)
-  return Promise.race([work.then(() => true), timeout.promise]).finally(() => clearTimeout(timer))
 }

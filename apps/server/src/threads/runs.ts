@@ -150,8 +150,10 @@ export class Runs {
   #storedForm(owner: string, run: Run, head: ThreadHead, overtaken: boolean): Pick<Run, 'events' | 'messages'> {
     const list = head.runId === run.base.runId ? run.messages : joinLists(head.messages, run.messages, overtaken)
     const form = { events: compactSafely(run.events), messages: withTimes(list, () => run.createdAt) }
-    // Through JSON, so that the cache holds exactly what a later read of the row would give.
-    return JSON.parse(jsonb(this.#store.cleanRecord(owner, form)) ?? '')
+    const { events, messages } = this.#store.cleanRecord(owner, form)
+    // Earlier messages stay the very same objects: their sizes and encodings are remembered by identity.
+    const cached = new Set(head.messages)
+    return { events: asRead(events), messages: messages.map((one) => (cached.has(one) ? one : asRead(one))) }
   }
 
   async #headOf(threadId: string, history: CachedHistory): Promise<ThreadHead> {
@@ -197,6 +199,11 @@ async function emptyOlderRuns(query: Query, threadId: string, seq: number): Prom
      where thread_id = $1 and seq >= $2 and ${IS_RUN} and messages <> '[]'`,
     [threadId, seq],
   )
+}
+
+/** Exactly what a later read of the stored value would give. */
+function asRead<T>(value: T): T {
+  return JSON.parse(jsonb(value) ?? '')
 }
 
 function draftId(runId: string): string {

@@ -34,6 +34,16 @@ test('only the newest run holds the messages, each with the time of its own turn
   expect(threads.getThread(owner, 't')).toEqual({ ...server.threads.getThread(owner, 't'), name: '一\ufffd' })
 })
 
+test('a turn leaves earlier messages the very same objects, so that what was measured of them still holds', async () => {
+  const server = await threadRunner()
+  await server.start('一', saying('1')).done
+  const before = await server.threads.runs.head('t')
+  await server.start('二', saying('2')).done
+
+  const after = await server.threads.runs.head('t')
+  expect(after.messages.map((message) => before.messages.includes(message))).toEqual([true, true, false, false])
+})
+
 test('a message stored without a time gets that of the run that first told of it', async () => {
   const server = await threadRunner()
   await server.start('一', scripted(text('1', 'a'))).done
@@ -69,6 +79,12 @@ test('the state follows patches across runs, and skips one that doesn’t apply'
   expect(await threads.state(owner, 't')).toEqual({ a: 1, b: 0 })
   await start('二', scripted([patch('/y'), patch('/b')])).done
   expect(await threads.state(owner, 't')).toEqual({ a: 1, b: 1 })
+})
+
+test('the first patch of a thread applies to an empty state', async () => {
+  const { threads, start } = await threadRunner()
+  await start('一', scripted([{ type: EventType.STATE_DELTA, delta: [{ op: 'add', path: '/a', value: 1 }] }])).done
+  expect(await threads.state(owner, 't')).toEqual({ a: 1 })
 })
 
 test('lists newest first, in pages, without hand-offs, archived threads and those of others', async () => {

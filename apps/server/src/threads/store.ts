@@ -12,6 +12,7 @@ import { storedEvents } from './replay.ts'
 import { IS_RUN, THREAD_COLUMNS, type ThreadColumns, threadRow } from './rows.ts'
 import { Runs } from './runs.ts'
 import {
+  CODEX_THREADS,
   type LastMessage,
   RESULT_OWED,
   type ThreadListing,
@@ -217,8 +218,8 @@ export class Threads {
   }
 
   /**
-   * Deletes one thread of the owner or all those of an agent, with their runs, turn records and owed flags, in one
-   * transaction that `inTransaction` may add to. Answers their ids. No run may be active on them.
+   * Deletes one thread of the owner or all those of an agent, with their runs, turn records, owed flags and ties to
+   * Codex, in one transaction that `inTransaction` may add to. Answers their ids. No run may be active on them.
    */
   async remove(
     owner: string,
@@ -233,8 +234,8 @@ export class Threads {
       const deleted = rows.map(({ id }) => id)
       await query(
         `delete from records where owner = $1
-         and ((kind = $2 and data->>'threadId' = any($4::text[])) or (kind = $3 and id = any($4::text[])))`,
-        [owner, TURNS, RESULT_OWED, deleted],
+         and ((kind = $2 and data->>'threadId' = any($4::text[])) or (kind in ($3, $5) and id = any($4::text[])))`,
+        [owner, TURNS, RESULT_OWED, deleted, CODEX_THREADS],
       )
       await inTransaction?.(query)
       return deleted

@@ -276,5 +276,6 @@ function runError(message: string, code: string): ChatEvent {
 }
 
 function stoppedNotice(withMessage: boolean): ChatMessage {
-  return messageKind({ id: randomUUID(), role: 'user', content: zhCN.threads.stoppedByUser(withMessage) }, 'system')
+  const content = zhCN.threads.stoppedByUser(withMessage)
+  return messageKind({ id: randomUUID(), role: 'user', content, metadata: { stopped: true } }, 'system')
 }

@@ -8,6 +8,8 @@ export type { Trigger }
 export const TURNS = 'thread-turns'
 /** The record kind of `OwedFlag`. */
 export const RESULT_OWED = 'chat-result-owed'
+/** The record kind that names, under a thread's id, the Codex thread that carries it on. */
+export const CODEX_THREADS = 'codex-threads'
 
 export interface ThreadRow {
   id: string

@@ -46,6 +46,8 @@ export class ModelCallMeter {
   readonly #model: string
   readonly #report: OnUsage
   readonly #rows: ModelCallRow[] = []
+  /** Bodies are measured when their row is first reported: for a long history that would hold up the first word. */
+  readonly #unmeasured = new Map<ModelCallRow, string>()
   readonly #sentParts = new Set<string>()
   readonly #lastReported = new Map<string, string>()
   readonly #pendingReports = new Set<Promise<void>>()
@@ -119,13 +121,23 @@ export class ModelCallMeter {
       rawUsage: null,
       promptTokens: null,
       completionTokens: null,
-      requestBytes: Buffer.byteLength(body),
-      requestHash: sha256Hex(body),
-      breakdown: breakdown(body, this.#sentParts),
+      requestBytes: 0,
+      requestHash: '',
+      breakdown: [],
       startedAt: new Date().toISOString(),
     }
     this.#rows.push(row)
+    this.#unmeasured.set(row, body)
     return row
+  }
+
+  #measureRequests(): void {
+    for (const [row, body] of this.#unmeasured) {
+      this.#unmeasured.delete(row)
+      row.requestBytes = Buffer.byteLength(body)
+      row.requestHash = sha256Hex(body)
+      row.breakdown = breakdown(body, this.#sentParts)
+    }
   }
 
   #emit(): void {
@@ -136,6 +148,7 @@ export class ModelCallMeter {
   }
 
   async #reportChanges(): Promise<void> {
+    this.#measureRequests()
     const total = { promptTokens: 0, completionTokens: 0 }
     const modelCalls: ModelCallRow[] = []
     for (const row of this.#rows) {

@@ -1,15 +1,12 @@
 /** Files that only this user may read, and that nobody ever sees half written, not even after a kill. */
 import { randomBytes } from 'node:crypto'
 import { link, readFile, rename, rm, writeFile } from 'node:fs/promises'
-import { hasCode } from './error-code.ts'
+import { hasCode, unlessMissing } from './error-code.ts'
 
 /** The file's text; a missing file is created with `make()`. Of several processes that race, all get the winner's. */
 export async function readOrCreate(path: string, make: () => string): Promise<string> {
-  try {
-    return await readFile(path, 'utf8')
-  } catch (error) {
-    if (!hasCode(error, 'ENOENT')) throw error
-  }
+  const present = await unlessMissing(readFile(path, 'utf8'))
+  if (present !== undefined) return present
   const text = make()
   return (await createFile(path, text)) ? text : readFile(path, 'utf8')
 }

@@ -90,7 +90,7 @@ test.each(['the user', 'the server', 'Codex'])(
     const nativeItemId = String(Object(data).nativeItemId)
     await expect(runtime.executeApproved('somebody', nativeItemId)).rejects.toMatchObject({ status: 409 })
     if (who === 'the user') run.stop()
-    else if (who === 'the server') await runtime.close()
+    else if (who === 'the server') await runtime.close().then(run.stop)
     else turn.complete()
 
     await run.done

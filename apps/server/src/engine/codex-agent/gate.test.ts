@@ -1,10 +1,11 @@
 import { mkdirSync, symlinkSync } from 'node:fs'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { StandInTurn } from '../../../test/codex.ts'
+import { forever, type StandInTurn } from '../../../test/codex.ts'
 import { codexBench, testPolicy } from '../../../test/codex-bench.ts'
 import { testConfig } from '../../../test/config.ts'
 import { zhCN } from '../../i18n/zh-CN/index.ts'
+import { settlesWithin } from '../../util/abort.ts'
 
 const ALLOWED = { hookEventName: 'PreToolUse' }
 const denied = (reason: unknown) => ({ ...ALLOWED, permissionDecision: 'deny', permissionDecisionReason: reason })
@@ -46,6 +47,7 @@ test('commands are judged by the policy and by the paths that they name', async 
     expect(await use(turn, 'shell', { command: 'ls' }, { cwd: 'here' })).toEqual(denied('not absolute'))
     expect(await use(turn, 'shell', { command: ['csrutil', 'disable'] })).toEqual(denied('forbidden'))
     expect(await use(turn, 'shell', { command: 'ls', cmd: 'csrutil disable' })).toEqual(denied(expect.any(String)))
+    expect(await use(turn, 'shell', { command: ['csrutil', 1] })).toEqual(denied(expect.any(String)))
     expect(await use(turn, 'mcp__orvanel__run', { command: 'csrutil disable' })).toEqual(ALLOWED)
     expect(await use(turn, 'update_plan', {})).toEqual(ALLOWED)
     expect(await turn.askToRun('ls', 'same')).toEqual(ALLOWED)
@@ -61,6 +63,9 @@ test('a removal runs only as a move to the Trash', async () => {
       ...ALLOWED,
       permissionDecision: 'allow',
       updatedInput: { cmd: 'trash a', tty: true },
+    })
+    expect(await use(turn, 'exec', { command: 'rm a', cmd: null })).toMatchObject({
+      updatedInput: { command: 'trash a' },
     })
     expect(await request(turn, 'commandExecution', { itemId: 'c1', command: 'sh -c "trash a"' })).toBe('accept')
     expect(await request(turn, 'commandExecution', { itemId: 'c2', command: ['rm', 'a'] })).toBe('decline')
@@ -99,6 +104,7 @@ test('Codex’s own approval requests get the same policy', async () => {
   const { chat } = await codexBench()
   const cases = [
     ['commandExecution', { itemId: 'a', command: 'ls' }, 'accept'],
+    ['commandExecution', { itemId: 'a', command: 'csrutil disable' }, 'decline'],
     ['commandExecution', { itemId: 'b', command: ['csrutil', 'disable'] }, 'decline'],
     ['commandExecution', { itemId: 'c', command: '' }, 'decline'],
     ['commandExecution', { command: 'ls' }, 'decline'],
@@ -150,4 +156,44 @@ test('a hook that fails stops Codex and fails the run', async () => {
   expect(await answer.promise).toEqual({ continue: false, stopReason: expect.stringContaining('JSON') })
   expect(failure).toMatchObject({ message: expect.stringContaining('JSON') })
   expect(standIn.received('turn/interrupt')).toHaveLength(1)
+})
+
+test('a hook that is cut off while the user is asked stops Codex and takes the card back', async () => {
+  const { chat, card, storedActions } = await codexBench()
+  const { failure } = await chat(async (turn) => {
+    const hook = new AbortController()
+    const body = JSON.stringify({ hook_event_name: 'PreToolUse', tool_input: { command: 'buy it' } })
+    fetch(turn.bridgeUrl.replace(/mcp$/, 'policy'), { method: 'POST', body, signal: hook.signal }).catch(() => {})
+    await card()
+    hook.abort()
+    await settlesWithin(turn.interrupted, 5000)
+  }).done
+  expect(failure).toMatchObject({ message: expect.stringContaining('安全检查') })
+  expect(await storedActions()).toMatchObject([{ status: 'cancelled' }])
+})
+
+test('the hook goes on refusing for as long as a program that is being closed lives', async () => {
+  const { chat, standIn } = await codexBench({ patienceMs: 50 })
+  standIn.answers['turn/interrupt'] = forever
+  const started = Promise.withResolvers<StandInTurn>()
+  const run = chat((turn) => {
+    started.resolve(turn)
+    return forever()
+  })
+  const turn = await started.promise
+  // Frozen, it doesn't see the end of its input.
+  process.kill(turn.program.start?.pid ?? Number.NaN, 'SIGSTOP')
+  run.stop()
+  await run.done
+  const answer = await turn.askToRun('ls').catch((error: unknown) => error)
+  process.kill(turn.program.start?.pid ?? Number.NaN, 'SIGCONT')
+  expect(answer).toEqual(denied('用户已停止。'))
+})
+
+test('without curl there is no hook, and so no turn', async () => {
+  const env = { PATH: '' }
+  const { chat, standIn } = await codexBench({ env })
+  env.PATH = standIn.path.split(delimiter)[0] ?? ''
+  expect((await chat(() => {}).done).failure).toMatchObject({ message: expect.stringContaining('curl') })
+  expect(standIn.received('turn/start')).toEqual([])
 })

@@ -20,6 +20,8 @@ export interface ToolUse {
   changes?: FileChange[]
   /** Whether Codex can be given another command line to run instead. */
   rewritable?: boolean
+  /** Whether it comes from an approval request rather than from the hook. */
+  requested?: boolean
 }
 
 export type Decision = { allowed: true; run?: string } | { allowed: false; reason: string }
@@ -70,10 +72,16 @@ export class Gate {
     return this.#answer(itemId ? { itemId, command: patchOfChanges(changes), cwd, changes } : undefined)
   }
 
-  /** A request words its item otherwise than the hook did (wrapped in a shell, rewritten), so only the id counts. */
+  /**
+   * A request words its item otherwise than the hook did (wrapped in a shell, rewritten), so for the hook's decision
+   * only the id counts. An earlier request's stands only while this one names nothing else.
+   */
   async #answer(use: (ToolUse & { itemId: string }) | undefined): Promise<object> {
-    const decision = use && (await (this.#decided.get(use.itemId)?.decision ?? this.decide(use)))
-    return { decision: decision?.allowed && !this.#scope.signal.aborted ? 'accept' : 'decline' }
+    if (!use) return { decision: 'decline' }
+    const before = this.#decided.get(use.itemId)
+    const stands = before && !(before.use.requested && use.command)
+    const decision = await (stands ? before.decision : this.decide({ ...use, requested: true }))
+    return { decision: decision.allowed && !this.#scope.signal.aborted ? 'accept' : 'decline' }
   }
 
   async #decideAnew(itemId: string, { command, cwd, changes, rewritable }: ToolUse): Promise<Decision> {

@@ -38,21 +38,23 @@ async function beforeToolUse({ signal, options, gate }: HookServices, payload: P
   if (options.shouldContinue?.() === false) return deny('本轮任务已结束。')
 
   const { tool_name: tool = '', tool_input: input = {}, tool_use_id: itemId, cwd } = payload
-  const given = input.command ?? input.cmd
-  const command = commandSchema.catch('').parse(given)
+  const members = ['command', 'cmd'].filter((name) => input[name])
+  const [given = '', other = given] = members.map((name) => input[name])
   const isPatch = tool === 'apply_patch'
   // Tools behind MCP, ours among them, ask for consent themselves.
-  if (tool.startsWith('mcp__') || !(command || input.cmd || isPatch)) return preToolUse({})
+  if (tool.startsWith('mcp__') || !(given || isPatch)) return preToolUse({})
 
   // Only one of them is judged, and the other might be the one that runs.
-  if (input.cmd && input.cmd !== given) return deny('一次调用只能带一条命令。')
+  if (other !== given) return deny('一次调用只能带一条命令。')
+  const { data: command } = commandSchema.safeParse(given)
+  if (command === undefined) return deny('无法识别这条命令，没有执行。')
 
   const changes = isPatch ? changesOfPatch(command) : undefined
   const decision = await gate.decide({ itemId, command, cwd, changes, rewritable: typeof given === 'string' })
   if (!decision.allowed) return deny(decision.reason)
   if (signal.aborted) return STOPPED
   if (decision.run === undefined) return preToolUse({})
-  const updatedInput = { ...input, ['cmd' in input ? 'cmd' : 'command']: decision.run }
+  const updatedInput = { ...input, ...Object.fromEntries(members.map((name) => [name, decision.run])) }
   return preToolUse({ permissionDecision: 'allow', updatedInput })
 }
 

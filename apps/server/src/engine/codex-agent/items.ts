@@ -25,7 +25,7 @@ export class Items {
   }
 
   hear(turn: CodexTurn, notification: Notification, own: boolean): void {
-    const { runtime, session, narrator, progress } = this.#scope
+    const { runtime, session, signal, narrator, progress } = this.#scope
     const { threadId = turn.threadId } = notification
 
     // A command may outlive its turn, so its records follow it whoever's it is.
@@ -38,7 +38,10 @@ export class Items {
       if (own) this.#completed(item, result)
     } else if (own) {
       if (notification.method === 'item/started') this.#started(turn, notification.item)
-      if (notification.method === 'item/agentMessage/delta') narrator.say(notification.itemId, notification.delta)
+      // Words after a stop never reach the thread, so they must not count as the last message that Codex has seen.
+      if (notification.method === 'item/agentMessage/delta' && !signal.aborted) {
+        narrator.say(notification.itemId, notification.delta)
+      }
       progress.signOfLife()
     }
   }

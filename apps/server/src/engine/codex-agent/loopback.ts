@@ -4,7 +4,6 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import { getRequestListener } from '@hono/node-server'
 import { redactText } from '../../log/index.ts'
-import { settlesWithin } from '../../util/abort.ts'
 import { messageOf } from '../../util/text.ts'
 
 export interface LoopbackHandlers {
@@ -17,14 +16,11 @@ export interface LoopbackHandlers {
 export interface Loopback {
   /** Followed by "/mcp" or "/policy". */
   endpoint: string
-  close(): Promise<void>
+  close(): void
 }
-
-const LAST_ANSWERS_MS = 1000
 
 export async function listenOnLoopback(handlers: LoopbackHandlers): Promise<Loopback> {
   const base = `/${randomUUID()}`
-  const unanswered = new Set<Promise<unknown>>()
 
   async function answer(request: Request): Promise<Response> {
     const { pathname } = new URL(request.url)
@@ -41,11 +37,11 @@ export async function listenOnLoopback(handlers: LoopbackHandlers): Promise<Loop
 
   const listener = getRequestListener(answer, { overrideGlobalObjects: false })
   const server = createServer((request, response) => {
-    if (request.url === `${base}/policy`) {
-      const sent = new Promise((resolve) => response.once('close', resolve))
-      unanswered.add(sent)
-      void sent.then(() => unanswered.delete(sent))
-    }
+    // A hook that is cut off hears no objection either, so Codex must not go on.
+    response.once('close', () => {
+      if (request.url !== `${base}/policy` || response.writableEnded) return
+      handlers.failed(new Error('Codex 没有等到安全检查的结果，这一轮已停下。'))
+    })
     void listener(request, response)
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
@@ -54,12 +50,9 @@ export async function listenOnLoopback(handlers: LoopbackHandlers): Promise<Loop
 
   return {
     endpoint: `http://127.0.0.1:${address.port}${base}`,
-    async close() {
-      // A hook that is cut off hears no objection either.
-      await settlesWithin(Promise.all(unanswered), LAST_ANSWERS_MS)
-      const closed = new Promise((resolve) => server.close(resolve))
+    close() {
+      server.close()
       server.closeAllConnections()
-      await closed
     },
   }
 }

@@ -5,7 +5,7 @@ import { codexBench, eventually, told } from '../../../test/codex-bench.ts'
 import type { ChatMessage } from '../../history/types.ts'
 import { zhCN } from '../../i18n/zh-CN/index.ts'
 import { DEFAULT_OWNER as owner } from '../../identity.ts'
-import { CODEX_THREADS } from './thread.ts'
+import { CODEX_THREADS } from '../../threads/types.ts'
 
 const COMMAND = { id: 'c1', type: 'commandExecution', command: 'make', cwd: '/' }
 const history: ChatMessage[] = [
@@ -185,21 +185,20 @@ describe('a failure', () => {
     expect(failure).toMatchObject({ message: zhCN.chat.modelIdleTimeout })
     expect(standIn.received('turn/interrupt')).toHaveLength(1)
   })
+})
 
-  test('is the server’s stop, which ends the program and the loopback server', async () => {
-    const { chat, runtime, standIn } = await codexBench()
-    const running = Promise.withResolvers<string>()
-    const { done } = chat((turn) => {
-      running.resolve(turn.bridgeUrl)
-      return forever()
-    })
-    const url = await running.promise
-    await runtime.close()
-    expect((await done).failure).toMatchObject({ message: 'Codex 已关闭。' })
-    await expect(fetch(url)).rejects.toThrow()
-    await standIn.programs[0]?.ended
-    expect((await chat(() => {}).done).failure).toMatchObject({ message: expect.stringContaining('正在关闭') })
+test('the server’s stop ends the program and the loopback server, and starts no other', async () => {
+  const { chat, runtime, standIn, home } = await codexBench()
+  const running = Promise.withResolvers<string>()
+  chat((turn) => {
+    running.resolve(turn.bridgeUrl)
+    return forever()
   })
+  const url = await running.promise
+  await runtime.close()
+  await expect(fetch(url)).rejects.toThrow()
+  await standIn.programs[0]?.ended
+  await expect(runtime.client(home)).rejects.toThrow('正在关闭')
 })
 
 describe('a stop', () => {

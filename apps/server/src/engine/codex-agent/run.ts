@@ -1,4 +1,5 @@
 /** One run, from the thread's session to the last outcome that it owes to an approval. */
+import { once } from 'node:events'
 import { backgroundFailure, redactText } from '../../log/index.ts'
 import { turnFailure } from '../../models/codex/protocol.ts'
 import { CodexTurn } from '../../models/codex/turn.ts'
@@ -23,6 +24,7 @@ import { ToolCalls } from './tool-calls.ts'
 /**
  * An agent that hands the turn to Codex. Any failure rejects with a `RunError`; only a stop is silent.
  * However a run ends, its texts and calls are closed, no card of its own still waits, and its usage is reported.
+ * A run that the server's shut-down cuts off doesn't settle: its turn stays unfinished, and the next start resumes it.
  */
 export function codexAgent(model: CodexModel, options: LoopOptions): Agent {
   return {
@@ -37,6 +39,7 @@ export function codexAgent(model: CodexModel, options: LoopOptions): Agent {
         )
         await new CodexRun(model, options, session, input, context).run()
       } catch (error) {
+        if (model.codex.closed && !context.signal.aborted) await once(context.signal, 'abort')
         if (!context.signal.aborted) throw modelFailure(error)
       } finally {
         session?.leave()

@@ -103,16 +103,15 @@ export class CodexSession {
       failed: (error) => this.#run?.fail(error),
     })
     this.endpoint = loopback.endpoint
+    // Not before: a program that is being closed may live for seconds, and a hook that reaches nobody lets it act.
+    void this.client.exited.then(loopback.close)
     const closed = new Error('Codex 已关闭。')
     const kept = this.#runtime.clients.keep(this.client, async () => {
       forget()
       this.#lose(closed)
       await this.#bridge.close()
-      await loopback.close()
     })
-    if (kept) return
-    await loopback.close()
-    throw closed
+    if (!kept) throw closed
   }
 
   #lose(error: unknown): void {

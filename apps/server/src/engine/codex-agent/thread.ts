@@ -1,12 +1,13 @@
 /** Which Codex thread carries on a chat thread, and how it is set up so that our policy stands before its tools. */
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
 import { z } from 'zod'
 import { CodexRefusal } from '../../models/codex/client.ts'
 import { maybe, threadAnswerSchema } from '../../models/codex/protocol.ts'
 import type { CodexModel } from '../../models/profile.ts'
+import { CODEX_THREADS } from '../../threads/types.ts'
 import { abortable } from '../../util/abort.ts'
 import type { CodexSession } from './session.ts'
-
-export const CODEX_THREADS = 'codex-threads'
 
 export interface ThreadBinding {
   /** The chat thread. */
@@ -35,6 +36,7 @@ export async function bindThread(
   cwd: string,
   signal: AbortSignal,
 ): Promise<ThreadBinding> {
+  await requireCurl(model.codex.environment(), signal)
   const { store } = model.codex.services
   const ask: Ask = (method, params) => abortable(session.client.request(method, params), signal)
   const parameters = {
@@ -70,6 +72,15 @@ export async function markSeen(model: CodexModel, owner: string, seen: ThreadBin
   const { id, nativeId, lastMessageId } = seen
   const { store } = model.codex.services
   await store.compareAndSwap<ThreadBinding>(owner, CODEX_THREADS, id, { nativeId }, { lastMessageId })
+}
+
+/** A hook that can't run raises no objection. */
+async function requireCurl(env: Record<string, string>, signal: AbortSignal): Promise<void> {
+  try {
+    await promisify(execFile)('curl', ['--version'], { env, signal, windowsHide: true })
+  } catch (cause) {
+    throw new Error('墨萤的安全检查需要 curl，但它无法运行，这一轮没有开始。请先安装 curl。', { cause })
+  }
 }
 
 /** Codex runs only hooks that are trusted by their hash, and tells the hash only for a thread that has them. */

@@ -15,7 +15,7 @@ export interface Turn {
   userMessageId: string
   /** That message's words, or empty when it isn't plain text. */
   userText: string
-  /** Hangs on the user's message, not on the run: a turn that goes on after a restart or an approval has the same. */
+  /** Hangs on the user's message, not on the run: a turn that goes on after a restart, a stop or an approval has the same. */
   key: string
   /** Aborted at every end: with the reason "complete" when the turn has finished, else "cancelled". */
   signal: AbortSignal
@@ -37,7 +37,9 @@ export interface ToolTurn extends Turn {
 export function turnOf(owner: string, profile: AgentProfile, input: RunInput, signal: AbortSignal): Turn {
   const { threadId, runId } = input
   const userMessageId = lastUserMessage(input)?.id ?? runId
-  const key = `${threadId}:${userMessageId}`
+  // The notice of a stop asks for nothing new: under a key of its own, a mail that had gone out would go out again.
+  const request = input.messages.findLast(({ role, metadata }) => role === 'user' && !metadata?.stopped)
+  const key = `${threadId}:${request?.id ?? runId}`
   return {
     owner,
     profile,

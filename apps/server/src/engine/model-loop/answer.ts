@@ -3,8 +3,8 @@ import { EventType } from '@ag-ui/core'
 import type { LanguageModelV4StreamPart, SharedV4ProviderMetadata } from '@ai-sdk/provider'
 import type { ChatMessage, ToolCall } from '../../history/types.ts'
 import type { RunContext } from '../agent.ts'
+import type { AssistantPart } from '../providers/provider.ts'
 import { callPart } from './prompt.ts'
-import type { AssistantPart } from './provider.ts'
 
 interface Block {
   /** For a call, its arguments. */

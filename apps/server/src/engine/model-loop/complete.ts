@@ -1,7 +1,7 @@
 import type { ResolvedModel } from '../../models/profile.ts'
 import { ModelCallMeter } from '../../usage/meter.ts'
 import { codexComplete } from '../codex-agent/index.ts'
-import { adapter } from './adapter.ts'
+import { adapter } from '../providers/adapter.ts'
 import { modelFailure, requireWholeAnswer } from './failure.ts'
 import { toPrompt } from './prompt.ts'
 import type { CompleteOptions } from './types.ts'

@@ -1,5 +1,5 @@
 /** The system's one road to language models. `loop.ts` tells the story of a turn. */
-export { adapter, DEFAULT_BASE_URLS } from './adapter.ts'
+export { adapter, DEFAULT_BASE_URLS } from '../providers/adapter.ts'
 export { complete } from './complete.ts'
 export { IdleTimeout, MODEL_IDLE_TIMEOUT_MS } from './idle-timeout.ts'
 export { modelLoopAgent, visionOf } from './loop.ts'

@@ -192,6 +192,12 @@ describe('tool results', () => {
     expect(lastSent(provider).map(({ content }) => content)).toEqual([imageOmitted, null, `a\n${imageOmitted}`])
   })
 
+  test('a name that the model made up goes back in a form that providers accept', async () => {
+    await using provider = await scriptedProvider([{ toolCalls: [{ name: 'multi_tool_use.parallel' }] }, 'Done'])
+    await modelTurn({ model: provider.model() })
+    expect(lastSent(provider)[1]?.tool_calls).toMatchObject([{ function: { name: 'multi_tool_use_parallel' } }])
+  })
+
   test("what no provider takes is left out of the user's message", async () => {
     await using provider = await scriptedProvider(['Done'])
     const content: ChatMessage['content'] = [

@@ -8,7 +8,7 @@ import { type Content, type MediaPart, parsePartList, partText, textOf } from '.
 import type { ChatMessage, ToolCall } from '../../history/types.ts'
 import { zhCN } from '../../i18n/zh-CN/index.ts'
 import { isRecord, parseJson } from '../../util/json.ts'
-import type { AssistantPart, PromptMessage } from './provider.ts'
+import type { AssistantPart, PromptMessage } from '../providers/provider.ts'
 import { withoutImages } from './tool-results.ts'
 
 /** The kinds that every API takes. */
@@ -31,7 +31,7 @@ export function toPrompt(system: string, messages: readonly ChatMessage[], optio
     if (role === 'reasoning') {
       reasoning += textOf(content, '')
     } else if (role === 'assistant') {
-      for (const call of toolCalls) toolNames.set(call.id, call.function.name)
+      for (const call of toolCalls) toolNames.set(call.id, plainName(call.function.name))
       prompt.push({ role, content: options.asGiven?.(message.id) ?? assistantParts(message, reasoning) })
     } else if (role === 'user') {
       reasoning = ''
@@ -52,7 +52,12 @@ export function toPrompt(system: string, messages: readonly ChatMessage[], optio
 /** Arguments that are no JSON object go back as an empty one, or some providers refuse the whole history. */
 export function callPart({ id, function: { name, arguments: text } }: ToolCall): AssistantPart {
   const input = parseJson(text)
-  return { type: 'tool-call', toolCallId: id, toolName: name, input: isRecord(input) ? input : {} }
+  return { type: 'tool-call', toolCallId: id, toolName: plainName(name), input: isRecord(input) ? input : {} }
+}
+
+/** A model may make up a name such as "functions.search", which providers refuse in every later history. */
+function plainName(name: string): string {
+  return name.replace(/[^\w-]/g, '_')
 }
 
 function assistantParts({ content, toolCalls = [] }: ChatMessage, reasoning: string): AssistantPart[] {

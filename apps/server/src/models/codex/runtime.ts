@@ -57,6 +57,16 @@ export class CodexRuntime {
     })
   }
 
+  get closed(): boolean {
+    return this.#closed
+  }
+
+  /** That of the programs, and so of their hooks and commands. */
+  environment(): Record<string, string> {
+    const { env = process.env, networkEnvironment } = this.services
+    return codexEnvironment(env, networkEnvironment?.())
+  }
+
   /** Where threads and commands work unless they say otherwise. */
   workspace(): string {
     return this.services.workspace?.() ?? homedir()
@@ -66,8 +76,7 @@ export class CodexRuntime {
   async client(folder: string, signal?: AbortSignal): Promise<CodexClient> {
     signal?.throwIfAborted()
     if (this.#closed) throw new Error('服务正在关闭，Codex 不再启动。')
-    const { env = process.env, networkEnvironment } = this.services
-    const client = new CodexClient('codex', folder, codexEnvironment(env, networkEnvironment?.()))
+    const client = new CodexClient('codex', folder, this.environment())
     this.clients.add(client)
     try {
       const initialized = client.initialize()
@@ -123,7 +132,7 @@ export class CodexRuntime {
     return this.#signIn.cancel(owner, loginId)
   }
 
-  /** Ends every program, and fails the turns that still use one. Call it before the store is closed. */
+  /** Ends every program, and cuts off the turns that still use one. Call it before the store is closed. */
   async close(): Promise<void> {
     this.#closed = true
     await this.clients.discardAll()

@@ -96,6 +96,8 @@ describe('mail and calendar', () => {
     const { call, execute } = await toolsWith()
     expect(await call(name, data)).toEqual({ status: 'succeeded', result: 'sent' })
     expect(await call(name, data, { runId: 'resumed' })).toEqual({ status: 'succeeded', result: 'sent' })
+    const stopNotice = { ...user('Stopped', 'notice'), metadata: { kind: 'system', stopped: true } } as const
+    await call(name, data, { runId: 'resumed after a stop', messages: [user('Send it', 'u1'), stopNotice] })
     expect(execute.mock.calls.map(([owner, proposal]) => [owner, proposal])).toMatchObject([[OWNER, { kind, data }]])
 
     execute.mockRejectedValue(new Error('Quota'))

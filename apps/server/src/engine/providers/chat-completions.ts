@@ -1,10 +1,10 @@
 /** OpenAI's chat completions, as most other providers speak them too. */
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
 import type { LanguageModelV4StreamPart } from '@ai-sdk/provider'
-import { zhCN } from '../i18n/zh-CN/index.ts'
-import type { ProviderProfile } from '../models/profile.ts'
-import { isRecord } from '../util/json.ts'
-import { type Adapter, type Connection, fitted } from './model-loop/provider.ts'
+import { zhCN } from '../../i18n/zh-CN/index.ts'
+import type { ProviderProfile } from '../../models/profile.ts'
+import { isRecord } from '../../util/json.ts'
+import { type Adapter, type Connection, fitted } from './provider.ts'
 
 interface WireMessage {
   role: string

@@ -1,7 +1,7 @@
 /** OpenAI's Responses API. */
 import { createOpenAI } from '@ai-sdk/openai'
-import type { ProviderProfile } from '../models/profile.ts'
-import { type Adapter, type Connection, fitted, type PromptMessage } from './model-loop/provider.ts'
+import type { ProviderProfile } from '../../models/profile.ts'
+import { type Adapter, type Connection, fitted, type PromptMessage } from './provider.ts'
 
 const THINKING = { forceReasoning: true, reasoningEffort: 'medium', reasoningSummary: 'auto' }
 

@@ -1,10 +1,12 @@
 /** Google's Gemini API. */
 import { createGoogle } from '@ai-sdk/google'
-import type { ProviderProfile } from '../models/profile.ts'
-import { type Adapter, type Connection, fitted, type PromptMessage } from './model-loop/provider.ts'
+import type { ProviderProfile } from '../../models/profile.ts'
+import { type Adapter, type Connection, fitted, type PromptMessage } from './provider.ts'
 
 /** A budget of -1 leaves it to the model how long it thinks. */
 const THINKING = { thinkingConfig: { includeThoughts: true, thinkingBudget: -1 } }
+
+const NO_WORDS: PromptMessage = { role: 'user', content: [{ type: 'text', text: '……' }] }
 
 export async function geminiAdapter(profile: ProviderProfile, connection: Connection): Promise<Adapter> {
   const model = createGoogle({ ...connection, baseURL: `${connection.baseURL}/v1beta` }).chat(profile.model)
@@ -30,11 +32,15 @@ function withoutUnreadable(message: PromptMessage, fetchable: RegExp[]): PromptM
   return { ...message, content }
 }
 
-/** Gemini wants a call right after the user's turn or a result, but a turn that the server starts follows a reply. */
+/**
+ * Gemini wants a call right after the user's turn or a result. But a turn that the server starts follows a reply, and
+ * a thread whose first words were blank begins with the model.
+ */
 function joinModelTurns(prompt: PromptMessage[]): PromptMessage[] {
   const joined: PromptMessage[] = []
   for (const message of prompt) {
     const last = joined.at(-1)
+    if (message.role === 'assistant' && (!last || last.role === 'system')) joined.push(NO_WORDS)
     if (message.role === 'assistant' && last?.role === 'assistant') {
       joined[joined.length - 1] = { ...last, content: [...last.content, ...message.content] }
     } else {

@@ -42,11 +42,11 @@ export async function adapter(model: ResolvedModel, { meter, sessionId }: Adapte
 
 /** Loaded at first use: each package would add some 20 ms to the server's start, and most people need one. */
 async function providerOf(profile: ProviderProfile, connection: Connection): Promise<Adapter> {
-  if (profile.kind === 'anthropic') return (await import('../anthropic.ts')).anthropicAdapter(profile, connection)
-  if (profile.kind === 'gemini') return (await import('../gemini.ts')).geminiAdapter(profile, connection)
+  if (profile.kind === 'anthropic') return (await import('./anthropic.ts')).anthropicAdapter(profile, connection)
+  if (profile.kind === 'gemini') return (await import('./gemini.ts')).geminiAdapter(profile, connection)
   return profile.chatCompletions
-    ? (await import('../chat-completions.ts')).chatCompletionsAdapter(profile, connection)
-    : (await import('../responses.ts')).responsesAdapter(profile, connection)
+    ? (await import('./chat-completions.ts')).chatCompletionsAdapter(profile, connection)
+    : (await import('./responses.ts')).responsesAdapter(profile, connection)
 }
 
 async function withRetries<Result>(call: () => PromiseLike<Result>, signal: AbortSignal | undefined): Promise<Result> {

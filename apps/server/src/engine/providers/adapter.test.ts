@@ -234,6 +234,12 @@ describe('Gemini', () => {
     })
   })
 
+  test('a thread whose first words were blank does not begin with a call', async () => {
+    const { request } = await exchange(profile, [done], history.with(0, { id: '1', role: 'user', content: ' ' }))
+    const roles = ['user', 'model', 'user', 'user'].map((role) => ({ role }))
+    expect(request?.body.contents).toMatchObject(roles)
+  })
+
   test('a picture given by URL is left to Gemini to fetch, or else named', async () => {
     const intranet = 'http://127.0.0.1:9/a.png'
     const content = [intranet, 'https://pictures.test/a.png'].map(

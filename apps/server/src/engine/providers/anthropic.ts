@@ -1,8 +1,8 @@
 /** Anthropic's Messages API. */
 import { anthropicModelCapabilities, createAnthropic } from '@ai-sdk/anthropic'
 import type { LanguageModelV4CallOptions } from '@ai-sdk/provider'
-import type { ProviderProfile } from '../models/profile.ts'
-import { type Adapter, type Connection, fitted, type PromptMessage } from './model-loop/provider.ts'
+import type { ProviderProfile } from '../../models/profile.ts'
+import { type Adapter, type Connection, fitted, type PromptMessage } from './provider.ts'
 
 const THINKING_BUDGET = 8192
 /** The API refuses a smaller one. */

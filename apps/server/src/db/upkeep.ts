@@ -1,0 +1,38 @@
+/**
+ * What a PostgreSQL server does in the background, and the embedded engine never does. Without it the room of replaced
+ * rows is lost for good (a thread's whole message list at every turn), and the planner, which takes all tables for
+ * empty, finds a record by its id by reading all of its kind.
+ */
+import { backgroundFailure } from '../log/index.ts'
+import type { DatabaseHandle, Query } from './database.ts'
+
+export const UPKEEP_INTERVAL_MS = 5 * 60_000
+const MIN_CHANGED_ROWS = 50
+
+/** The same database, tidied now and then until it is closed. A failure is only logged. */
+export function withUpkeep(db: DatabaseHandle): DatabaseHandle {
+  let tidying = Promise.resolve()
+  const timer = setInterval(() => {
+    tidying = tidy(db.query).catch((error) => backgroundFailure('database upkeep', error))
+  }, UPKEEP_INTERVAL_MS).unref()
+
+  let closing: Promise<void> | undefined
+  return {
+    ...db,
+    close() {
+      clearInterval(timer)
+      closing ??= tidying.then(db.close)
+      return closing
+    },
+  }
+}
+
+/** Touches only the tables that have changed much since their last upkeep, or since the engine was opened. */
+export async function tidy(query: Query): Promise<void> {
+  await query('select pg_stat_force_next_flush()')
+  const { rows } = await query<{ name: string }>(
+    'select relid::regclass::text as name from pg_stat_user_tables where n_mod_since_analyze >= $1',
+    [MIN_CHANGED_ROWS],
+  )
+  for (const { name } of rows) await query(`vacuum (analyze) ${name}`)
+}

@@ -1,0 +1,71 @@
+/** The started server with a Codex profile, and the stand-in on its PATH. */
+import { expect, test } from 'vitest'
+import type { UsageSummary } from '../../src/usage/usage.ts'
+import { codexStandIn } from '../codex.ts'
+import { newInstallation, SCENARIO, startAndSignIn } from './user.ts'
+
+test('Codex uses the app’s tools, is refused a command, is stopped, and ends with the server', SCENARIO, async () => {
+  const codex = await codexStandIn()
+  const env = { PATH: codex.path, OPENAI_API_KEY: 'not-meant-for-codex' }
+  const options = await newInstallation(env)
+  const user = await startAndSignIn(options)
+  await user.call('PUT', '/models', {
+    profiles: [{ id: 'codex', kind: 'codex', model: 'any', vision: true }],
+    roles: { chat: 'codex', task: 'codex', summary: 'codex' },
+  })
+  const page = user.page('t')
+
+  const todos = [{ content: '清理构建目录', status: 'in_progress' }]
+  codex.turns.push(async (turn) => {
+    await turn.callTool('todo_write', { todos })
+    expect(await turn.askToRun('rm -rf build', 'c1')).toMatchObject({ permissionDecision: 'deny' })
+    const request = { threadId: turn.params.threadId, turnId: turn.id, itemId: 'c2', command: 'ls' }
+    const answer = await turn.program.ask('item/commandExecution/requestApproval', request)
+    expect(answer.result).toEqual({ decision: 'decline' })
+    turn.useTokens(120, 30)
+    turn.say('记下了，但命令不能运行。')
+  })
+  expect(await page.say('清理一下')).toBe('finished')
+  expect(page.resultOf('todo_write')).toEqual({ todos })
+  expect(await user.call('GET', '/copilotkit/threads/t/todos')).toEqual({ todos })
+  expect((await user.call<UsageSummary>('GET', '/usage')).totals).toMatchObject({ promptTokens: 120 })
+
+  codex.turns.push(async (turn) => {
+    turn.say('让我想想')
+    await turn.interrupted
+  })
+  const stopped = page.say('换个办法')
+  await page.sees('让我想想')
+  await page.stop()
+  expect(await stopped).toBe('finished')
+  expect(codex.received('turn/interrupt')).toHaveLength(1)
+  expect(await user.words('t')).toEqual(['清理一下', '记下了，但命令不能运行。', '换个办法', '让我想想'])
+
+  // The server stops under a turn, which is not lost for that.
+  codex.turns.push(async (turn) => {
+    turn.say('再想想')
+    await turn.program.ended
+  })
+  const cutOff = page.say('再换一个')
+  await page.sees('再想想')
+  const started = codex.programs.flatMap(({ start }) => start ?? [])
+  expect(JSON.stringify(started)).not.toContain(env.OPENAI_API_KEY)
+  expect(started.map(({ pid }) => isAlive(pid))).toContain(true)
+  await user.stopServer()
+  expect(started.map(({ pid }) => isAlive(pid))).not.toContain(true)
+  expect(await cutOff).toBe('cut off')
+
+  codex.turns.push((turn) => turn.say('想到了。'))
+  const back = await startAndSignIn(options)
+  await (await back.events()).sees('proactive.message', { threadId: 't' })
+  expect((await back.words('t')).slice(4)).toEqual(['再换一个', '再想想', '想到了。'])
+  await back.stopServer()
+})
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,116 @@
+/** The server as a process: who gets in, when it refuses to start, how it stops, and what a kill leaves. */
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../config.ts'
+import { Hold } from '../provider.ts'
+import type { ServerOptions } from '../server-process.ts'
+import {
+  DATABASES,
+  eventually,
+  model,
+  newInstallation,
+  newInstallationOn,
+  SCENARIO,
+  start,
+  startAndSignIn,
+  User,
+} from './user.ts'
+
+test('only the access key signs in, and its session lasts across a restart until it is ended', SCENARIO, async () => {
+  const { dataDir } = await newInstallation()
+  const first = await start({ dataDir })
+  const status = async (...request: Parameters<typeof first.request>) => (await first.request(...request)).status
+
+  expect(await (await first.request('GET', '/api/health')).json()).toMatchObject({ ok: true, agentConfigured: false })
+  expect(await status('GET', '/api/agents')).toBe(401)
+  expect(await status('GET', '/api/agents', undefined, { Authorization: 'Bearer made-up' })).toBe(401)
+  expect(await status('POST', '/api/session', {})).toBe(401)
+  expect(await status('POST', '/api/session', { accessKey: 'x'.repeat(43) })).toBe(401)
+
+  await first.signIn()
+  expect(await status('GET', '/api/agents', undefined, { Origin: 'http://localhost:8081' })).toBe(200)
+  expect(await status('GET', '/api/agents', undefined, { Origin: 'https://evil.example' })).toBe(403)
+  const preflight = await first.request('OPTIONS', '/api/events', undefined, { Origin: 'http://localhost:8081' })
+  expect(preflight.headers.get('Access-Control-Allow-Headers')).toMatch(/Authorization.*Last-Event-ID/)
+  expect(await status('GET', '/api/nothing')).toBe(404)
+  expect(await status('POST', '/api/copilotkit/agent/default/run', { threadId: 't', messages: [] })).toBe(503)
+  expect(await first.stop()).toBe(0)
+
+  const second = await start({ dataDir })
+  second.token = first.token
+  const user = new User(second)
+  await user.call('DELETE', '/session')
+  await expect(user.call('GET', '/agents')).rejects.toThrow('401')
+
+  await second.signIn()
+  const answers = await Promise.all(Array.from({ length: 125 }, () => second.request('GET', '/api/agents')))
+  expect(new Set(answers.map((answer) => answer.status))).toEqual(new Set([200, 429]))
+
+  const written = user.log + first.output + second.output
+  expect(written).toContain('/api/session')
+  expect(written).not.toContain(readFileSync(join(dataDir, 'access-key'), 'utf8'))
+  expect(written).not.toContain(first.token)
+})
+
+test('a start that can’t work says why and ends, and the server that runs is not disturbed', SCENARIO, async () => {
+  const { dataDir } = await newInstallation()
+  const user = await startAndSignIn({ dataDir })
+  const { port } = new URL(user.server.url)
+  const given = (env: ServerOptions['env']) => ({ dataDir: temporaryFolder(), env })
+
+  const failures: [ServerOptions, RegExp][] = [
+    [{ dataDir }, /Another server is using the data folder/],
+    [await newInstallation({ PORT: port }), new RegExp(`already in use.*${port}`)],
+    [given({ WORKSPACE_MODE: 'demo' }), /WORKSPACE_MODE must be sample or live/],
+    [given({ DATABASE_URL: 'postgresql://localhost:1/none' }), /ECONNREFUSED/],
+  ]
+  await Promise.all(
+    failures.map(([options, words]) =>
+      expect(start(options)).rejects.toMatchObject({ exitCode: 1, output: expect.stringMatching(words) }),
+    ),
+  )
+
+  await user.call('PUT', '/settings/window', { width: 800 })
+  await user.stopServer()
+})
+
+test('two signals stop it cleanly, with streams open and a turn under way that then goes on', SCENARIO, async () => {
+  const provider = await model([{ text: ['让我想想', new Hold()] }, '想好了。'])
+  const options = await newInstallation(provider.env)
+  const user = await startAndSignIn(options)
+  const events = await user.events()
+  const page = user.page('t')
+  const turn = page.say('在吗？')
+  await page.sees('让我想想')
+
+  void user.server.stop('SIGINT')
+  await eventually(() => expect(user.server.request('GET', '/api/health')).rejects.toThrow())
+  void user.server.stop('SIGINT')
+  await user.stopServer()
+  await events.ended
+  expect(await turn).toBe('cut off')
+
+  const back = await startAndSignIn(options)
+  await (await back.events()).sees('run.finished')
+  expect(await back.words('t')).toEqual(['在吗？', '想好了。'])
+})
+
+test.for(DATABASES)('kill -9 while it writes loses nothing saved: %s', SCENARIO, async (database, context) => {
+  const options = await newInstallationOn(database, context)
+  const { server } = await startAndSignIn(options)
+  const saved: unknown[] = []
+  async function write() {
+    for (;;) {
+      const draft = { to: ['li@example.com'], subject: '周报', body: '见附件' }
+      saved.push(await new User(server).call('POST', '/drafts', draft))
+      if (saved.length === 60) void server.kill()
+    }
+  }
+  await Promise.allSettled(Array.from({ length: 8 }, write))
+  expect(saved.length).toBeGreaterThanOrEqual(60)
+  await server.exited
+
+  const back = await startAndSignIn(options)
+  expect(await back.call('GET', '/drafts')).toEqual(expect.arrayContaining(saved))
+})

@@ -1,0 +1,128 @@
+/**
+ * The standalone server as a child process, as `npm start` runs it. The end-to-end tests and the benchmark share this,
+ * so it imports nothing of the test runner.
+ *
+ *     await using server = await startServer({ dataDir, env: provider.env })
+ *     await server.signIn()
+ *     const response = await server.request('GET', '/api/agents')
+ */
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
+import { join } from 'node:path'
+import { z } from 'zod'
+
+export interface ServerOptions {
+  dataDir: string
+  /** Nothing is inherited but PATH. Without `PORT` a free one is taken. */
+  env?: Record<string, string | undefined>
+}
+
+/** The process ended before it was ready. */
+export class StartFailure extends Error {
+  readonly exitCode: number | null
+  readonly output: string
+
+  constructor(exitCode: number | null, output: string) {
+    super(`The server ended with code ${exitCode} before it was ready:\n${output}`)
+    this.exitCode = exitCode
+    this.output = output
+  }
+}
+
+/** Resolves when the server says that it is ready, or rejects with a `StartFailure`. */
+export async function startServer({ dataDir, env = {} }: ServerOptions): Promise<ServerProcess> {
+  for (;;) {
+    const server = new ServerProcess(dataDir, { ...env, PORT: env.PORT ?? String(await freePort()) })
+    const exitCode = await Promise.race([server.ready, server.exited])
+    if (exitCode === undefined) return server
+    const portTakenMeanwhile = !env.PORT && server.output.includes('EADDRINUSE')
+    if (!portTakenMeanwhile) throw new StartFailure(exitCode, server.output)
+  }
+}
+
+const ENTRY = join(import.meta.dirname, '../src/index.ts')
+const running = new Set<ServerProcess>()
+process.on('exit', () => void killServers())
+
+/** Ends every server that this process has started, ready or not. */
+export async function killServers(): Promise<void> {
+  await Promise.all([...running].map((server) => server.kill()))
+}
+
+export class ServerProcess implements AsyncDisposable {
+  readonly dataDir: string
+  readonly url: string
+  readonly ready: Promise<undefined>
+  /** The exit code, or null when a signal ended the process. */
+  readonly exited: Promise<number | null>
+  /** Standard output and error so far. */
+  output = ''
+  /** Sent with every request. A session outlives its server, so one may be handed on to the next. */
+  token = ''
+  readonly #child: ChildProcess
+
+  constructor(dataDir: string, env: ServerOptions['env'] & { PORT: string }) {
+    this.dataDir = dataDir
+    this.url = `http://127.0.0.1:${env.PORT}`
+    this.#child = spawn(process.execPath, [ENTRY], {
+      env: { PATH: process.env.PATH, HOME: dataDir, DATA_DIR: dataDir, ...env },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    })
+    running.add(this)
+    this.exited = new Promise((resolve) => this.#child.once('close', resolve))
+    this.#child.once('close', () => running.delete(this))
+    this.ready = new Promise((resolve) => {
+      for (const stream of [this.#child.stdout, this.#child.stderr]) {
+        stream?.setEncoding('utf8').on('data', (chunk: string) => {
+          this.output += chunk
+          if (chunk.includes('API ready at')) resolve(undefined)
+        })
+      }
+    })
+  }
+
+  get headers(): Record<string, string> {
+    return this.token ? { Authorization: `Bearer ${this.token}` } : {}
+  }
+
+  /** With the key that the server has written into its folder, unless another is given. */
+  async signIn(accessKey = readFileSync(join(this.dataDir, 'access-key'), 'utf8').trim()): Promise<void> {
+    const response = await this.request('POST', '/api/session', { accessKey })
+    if (!response.ok) throw new Error(`Sign-in was refused with ${response.status}: ${await response.text()}`)
+    this.token = z.object({ token: z.string() }).parse(await response.json()).token
+  }
+
+  /** A body goes as JSON unless it is a form. */
+  request(method: string, path: string, body?: object, headers: Record<string, string> = {}): Promise<Response> {
+    return fetch(this.url + path, {
+      method,
+      headers: { ...this.headers, ...headers },
+      body: body instanceof FormData ? body : body && JSON.stringify(body),
+    })
+  }
+
+  /** Asks for a clean stop, and answers the exit code. */
+  stop(signal: NodeJS.Signals = 'SIGTERM'): Promise<number | null> {
+    this.#child.kill(signal)
+    return this.exited
+  }
+
+  /** `kill -9`. */
+  async kill(): Promise<void> {
+    await this.stop('SIGKILL')
+  }
+
+  [Symbol.asyncDispose](): Promise<void> {
+    return this.kill()
+  }
+}
+
+async function freePort(): Promise<number> {
+  const listener = createServer().listen(0, '127.0.0.1')
+  await once(listener, 'listening')
+  const { port } = listener.address() as AddressInfo
+  await once(listener.close(), 'close')
+  return port
+}

@@ -1,0 +1,66 @@
+/** Old threads, stored by the real runner in this process: over HTTP a thousand turns would take nine minutes. */
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import { EventType } from '@ag-ui/core'
+import { createStore } from '../src/db/open.ts'
+import { tidy } from '../src/db/upkeep.ts'
+import type { Agent } from '../src/engine/agent.ts'
+import type { ChatMessage } from '../src/history/types.ts'
+import { DEFAULT_AGENT, DEFAULT_OWNER } from '../src/identity.ts'
+import { PgliteAgentRunner } from '../src/threads/runner.ts'
+import { Threads } from '../src/threads/store.ts'
+
+// A thousand such turns nearly fill the model's window. Longer ones would be folded, and make a smaller request.
+export const QUESTION = '帮我看看明天下午的安排，有没有冲突？'
+export const ANSWER = [
+  '好的，',
+  '明天下午',
+  '两点有',
+  '项目评审，',
+  '预计一个小时；',
+  '四点和',
+  '设计同事',
+  '过新版首页，',
+  '五点半',
+  '去取快递。',
+  '三件事',
+  '互不冲突，',
+  '中间还能',
+  '歇一会儿。',
+] as const
+
+/** Creates the database in `dataDir`, with so many turns for each thread id. */
+export async function seedThreads(dataDir: string, turnsByThread: Map<string, number>): Promise<void> {
+  const store = await createStore({ dataDir: join(dataDir, 'postgres') })
+  try {
+    const runner = new PgliteAgentRunner({ store, threads: await Threads.create(store) })
+    for (const [threadId, turns] of turnsByThread) await seedThread(runner, threadId, turns)
+    // Real turns take long enough for this to happen by itself.
+    await tidy(store.query)
+  } finally {
+    await store.close()
+  }
+}
+
+/**
+ * Only a thread's newest run keeps the message list. So each turn but the last hands on just its own two messages:
+ * the same rows result, without the growing list being written a thousand times.
+ */
+async function seedThread(runner: PgliteAgentRunner, threadId: string, turns: number): Promise<void> {
+  const said: ChatMessage[] = []
+  for (let turn = 1; turn <= turns; turn++) {
+    const question: ChatMessage = { id: randomUUID(), role: 'user', content: `${turn}. ${QUESTION}` }
+    const [messageId, content] = [randomUUID(), `${turn}. ${ANSWER.join('')}`]
+    said.push(question, { id: messageId, role: 'assistant', content })
+    const agent: Agent = {
+      async run(_input, { emit }) {
+        emit({ type: EventType.TEXT_MESSAGE_START, messageId, role: 'assistant' })
+        emit({ type: EventType.TEXT_MESSAGE_CONTENT, messageId, delta: content })
+        emit({ type: EventType.TEXT_MESSAGE_END, messageId })
+        emit({ type: EventType.MESSAGES_SNAPSHOT, messages: turn < turns ? said.slice(-2) : said })
+      },
+    }
+    const input = { threadId, messages: [question], tools: [], context: [], state: {}, forwardedProps: {} }
+    await runner.run({ owner: DEFAULT_OWNER, agentId: DEFAULT_AGENT, agent, input }).done
+  }
+}

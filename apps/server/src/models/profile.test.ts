@@ -56,7 +56,7 @@ test.each([
     {},
     { chatCompletions: true, thinking: true, reasoningField: 'reasoning_content', contextTokens: 1_048_576 },
   ],
-])('the spec %j with %j', (spec, env, expected) => {
+])('MODEL=%j with %j', (spec, env, expected) => {
   expect(profileFromSpec(spec, env)).toMatchObject(expected)
 })
 
@@ -70,7 +70,7 @@ test.each([
     { OPENAI_BASE_URL: 'http://h' },
     zhCN.server.unknownProvider('org', 'org/m', zhCN.server.gatewayHint('org/m')),
   ],
-])('the spec %j with %j is refused', (spec, env, message) => {
+])('MODEL=%j with %j is refused', (spec, env, message) => {
   expect(() => profileFromSpec(spec, env)).toThrow(new Error(message))
 })
 

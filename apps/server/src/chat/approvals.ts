@@ -5,7 +5,7 @@
  * The store says what is owed: a settled action whose `chat.continuedAt` is unset. It is set only when a turn that
  * carries the action would survive a crash, so a kill at any point neither loses a continuation nor repeats one.
  */
-import { setTimeout } from 'node:timers/promises'
+
 import { ACTIONS, type ActionChat, type ActionRecord, actionSettled } from '../actions/types.ts'
 import type { Agents } from '../agents/registry.ts'
 import { jsonb, type Owned, type Store } from '../db/store.ts'
@@ -16,6 +16,7 @@ import { ThreadBusyError, ThreadNotFoundError } from '../threads/errors.ts'
 import type { PgliteAgentRunner } from '../threads/runner.ts'
 import type { Threads } from '../threads/store.ts'
 import { type SettledTurn, TURNS, type TurnRecord } from '../threads/types.ts'
+import { settlesWithin } from '../util/abort.ts'
 
 export type ChatAction = ActionRecord & { chat: ActionChat }
 
@@ -81,7 +82,7 @@ export class ChatApprovals {
     this.#state = 'stopped'
     this.#unsubscribe?.()
     const { stopGraceMs = STOP_GRACE_MS } = this.#options
-    await Promise.race([Promise.allSettled([this.#pass]), setTimeout(stopGraceMs, undefined, { ref: false })])
+    await settlesWithin(this.#pass ?? Promise.resolve(), stopGraceMs)
   }
 
   /** For every action that has settled. Never throws. */

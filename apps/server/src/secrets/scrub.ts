@@ -1,6 +1,7 @@
 import { jsonb, type Query, type Store } from '../db/store.ts'
 import type { ChatMessage } from '../history/types.ts'
 import { threadNameFrom } from '../threads/name.ts'
+import { byteSize } from '../threads/rows.ts'
 import type { CredentialReferences } from './references.ts'
 
 /** Returns its argument itself when there was nothing to replace. */
@@ -73,7 +74,7 @@ async function scrubThread(query: Query, thread: Thread, sanitize: Sanitize): Pr
     if (clean === run) continue
     await query(
       'update runs set events = $2::jsonb, messages = $3::jsonb, meta = $4::jsonb, byte_size = $5 where seq = $1',
-      [run.seq, jsonb(clean.events), jsonb(clean.messages), clean.meta && jsonb(clean.meta), byteSize(clean)],
+      [run.seq, jsonb(clean.events), jsonb(clean.messages), clean.meta && jsonb(clean.meta), sizeOf(clean)],
     )
     // A name that was cut from the first message may end in half a credential, which no search finds.
     if (thread.name && threadNameFrom(run.messages) === thread.name) {
@@ -84,9 +85,9 @@ async function scrubThread(query: Query, thread: Thread, sanitize: Sanitize): Pr
   if (name !== thread.name) await query('update threads set name = $2 where id = $1', [thread.id, name])
 }
 
-function byteSize({ events, messages, meta }: Run): number {
+function sizeOf({ events, messages, meta }: Run): number {
   const counted = meta?.kind === 'summary' ? [meta] : [events, messages]
-  return Buffer.byteLength(counted.map(jsonb).join(''))
+  return byteSize(...counted.map(jsonb))
 }
 
 async function scrubTable(query: Query, owner: string, table: Table, sanitize: Sanitize): Promise<void> {

@@ -22,6 +22,11 @@ export const EXPANDED_MESSAGES = `case when runs.meta->>'messagesMode' = 'tail-v
     where parent.thread_id = runs.thread_id and parent.id = runs.parent_run_id order by parent.seq desc limit 1
   ), '[]') || runs.messages else runs.messages end`
 
+/** The column `byte_size`, from a row's JSON texts: the events and messages of a run or draft, the meta of a summary. */
+export function byteSize(...texts: (string | undefined)[]): number {
+  return texts.reduce((sum, text = '') => sum + Buffer.byteLength(text), 0)
+}
+
 export function threadRow({ id, owner, name, archived, ...row }: ThreadColumns): ThreadRow {
   const times = { createdAt: row.created_at.toISOString(), updatedAt: row.updated_at.toISOString() }
   return { id, owner, agentId: row.agent_id, name, archived, ...times }

@@ -12,7 +12,7 @@ import { compactSafely } from './compaction.ts'
 import { firstSeen, hasTime, joinLists, startsWith, withTimes } from './message-lists.ts'
 import { threadNameFrom } from './name.ts'
 import { withSnapshot } from './replay.ts'
-import { EXPANDED_MESSAGES, IS_RUN, THREAD_COLUMNS, type ThreadColumns, threadRow } from './rows.ts'
+import { byteSize, EXPANDED_MESSAGES, IS_RUN, THREAD_COLUMNS, type ThreadColumns, threadRow } from './rows.ts'
 import type { Run, StoredRun, ThreadHead } from './types.ts'
 
 export interface PersistOptions {
@@ -83,7 +83,16 @@ export class Runs {
         const { rows: inserted } = await query<{ seq: number }>(
           `insert into runs (thread_id, id, parent_run_id, events, messages, meta, byte_size, created_at)
            values ($1, $2, $3, $4::jsonb, $5::jsonb, $6::jsonb, $7, $8) returning seq`,
-          [threadId, runId, base.runId, eventsText, messagesText, metaText, bytes(eventsText, messagesText), createdAt],
+          [
+            threadId,
+            runId,
+            base.runId,
+            eventsText,
+            messagesText,
+            metaText,
+            byteSize(eventsText, messagesText),
+            createdAt,
+          ],
         )
         return { touched, seq: inserted[0]?.seq ?? 0 }
       })
@@ -122,7 +131,7 @@ export class Runs {
       const eventsText = jsonb(this.#store.cleanRecord(owner, withNewestPictures(compactSafely(draft.events))))
       const messagesText = jsonb(this.#store.cleanRecord(owner, withNewestPictures(messages)))
       const meta = jsonb({ kind: 'draft', runId, owner, agentId, ...(tail && { messagesMode: 'tail-v1' }) })
-      const size = bytes(eventsText, messagesText)
+      const size = byteSize(eventsText, messagesText)
       await this.#store.query(
         `with replaced as (${DELETE_DRAFT})
          insert into runs (thread_id, id, parent_run_id, events, messages, meta, byte_size, created_at)
@@ -208,10 +217,6 @@ function asRead<T>(value: T): T {
 
 function draftId(runId: string): string {
   return `draft:${runId}`
-}
-
-function bytes(events = '', messages = ''): number {
-  return Buffer.byteLength(events) + Buffer.byteLength(messages)
 }
 
 function withoutSnapshots<T extends Pick<Run, 'events'>>(run: T): T {

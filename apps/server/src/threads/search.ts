@@ -1,4 +1,5 @@
 /** Finding and reading messages in stored threads. Only a thread's newest list is read: it holds all that was said. */
+import { CLASSMATE_RUNS } from '../agents/classmates/types.ts'
 import type { Store } from '../db/store.ts'
 import { parsePartList, textOf } from '../history/content.ts'
 import type { ToolCall } from '../history/types.ts'
@@ -164,7 +165,7 @@ const SEARCH = `
       ) as sure_before
     from ${MESSAGES}
       and not exists (
-        select from records where owner = $1 and kind = 'classmate-runs' and data->>'threadId' = threads.id)
+        select from records where owner = $1 and kind = '${CLASSMATE_RUNS}' and data->>'threadId' = threads.id)
       and (message->>'role' <> 'user' or message->'metadata'->>'kind' is distinct from 'system')
       and (text ~* all ($3::text[]) or (packed and (text ~* all ($4::text[]) or text ~ '\\\\[u/]')))
   ) candidates

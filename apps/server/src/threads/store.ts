@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { EventType } from '@ag-ui/core'
+import { CLASSMATE_RUNS } from '../agents/classmates/types.ts'
 import { jsonb, type Query, type SqlValue, type Store } from '../db/store.ts'
 import type { ChatEvent } from '../engine/agent.ts'
 import { type ChatMessage, returnedTasks } from '../history/types.ts'
@@ -9,7 +10,7 @@ import { ThreadCache } from './cache.ts'
 import { ThreadNotFoundError } from './errors.ts'
 import { lastMessagesOf } from './last-messages.ts'
 import { storedEvents } from './replay.ts'
-import { IS_RUN, THREAD_COLUMNS, type ThreadColumns, threadRow } from './rows.ts'
+import { byteSize, IS_RUN, THREAD_COLUMNS, type ThreadColumns, threadRow } from './rows.ts'
 import { Runs } from './runs.ts'
 import {
   CODEX_THREADS,
@@ -50,7 +51,7 @@ export class Threads {
     const threads = await store.query<ThreadColumns>(`select ${THREAD_COLUMNS} from threads`)
     for (const row of threads.rows) cache.rows.set(row.id, threadRow(row))
     const sent = await store.query<{ id: string }>(
-      `select data->>'threadId' as id from records where kind = 'classmate-runs'`,
+      `select data->>'threadId' as id from records where kind = '${CLASSMATE_RUNS}'`,
     )
     for (const { id } of sent.rows) cache.sent.add(id)
     return new Threads(store, cache)
@@ -192,7 +193,7 @@ export class Threads {
       const meta = jsonb(this.#store.cleanRecord(owner, { kind: 'summary', throughMessageId, content, folded }))
       await this.#store.query(
         `insert into runs (id, thread_id, events, meta, byte_size) values ($1, $2, '[]', $3::jsonb, $4)`,
-        [`summary:${randomUUID()}`, threadId, meta, Buffer.byteLength(meta ?? '')],
+        [`summary:${randomUUID()}`, threadId, meta, byteSize(meta)],
       )
       this.#cache.history(threadId).summary = undefined
     })

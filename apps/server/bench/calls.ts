@@ -1,8 +1,8 @@
 /** The two ways to an answer, timed alike: as a page asks the server, and as the server asks the provider. */
 import { randomUUID } from 'node:crypto'
 import { EventType } from '@ag-ui/core'
-import type { ChatEvent } from '../src/engine/agent.ts'
-import type { ChatMessage } from '../src/history/types.ts'
+import type { ChatEvent } from '#chat/engine/agent.ts'
+import type { ChatMessage } from '#chat/messages/types.ts'
 import type { ProviderRequest, ScriptedProvider } from '../test/provider.ts'
 import type { ServerProcess } from '../test/server-process.ts'
 import { ANSWER, QUESTION } from './seed.ts'

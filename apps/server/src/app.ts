@@ -4,17 +4,20 @@
  */
 import { existsSync } from 'node:fs'
 import type { Hono } from 'hono'
-import { localKeys } from './access/local-keys.ts'
-import { buildChatEngine, type ChatEngine } from './composition/chat-engine.ts'
-import { buildCore, type Core } from './composition/core.ts'
+import { computerConfig, resolveComputerDeployment } from '#computer/service/config.ts'
+import { localKeys } from '#core/access/local-keys.ts'
+import { logFolder, type ServerConfig } from '#core/config.ts'
+import type { Store } from '#core/db/store.ts'
+import type { AppEnv } from '#core/http/env.ts'
+import { configureLogs, redactConsole, scrubLogDirectory } from '#core/log/index.ts'
+import { scrubCredentialHistory } from '#core/secrets/scrub.ts'
+import type { Keychain } from '#core/secrets/secrets.ts'
+import { buildChat } from './composition/chat.ts'
+import { buildConversation } from './composition/conversation.ts'
+import { buildCore } from './composition/core.ts'
 import { buildHttp } from './composition/http.ts'
-import { computerConfig, resolveComputerDeployment } from './computer/config.ts'
-import { logFolder, type ServerConfig } from './config.ts'
-import type { Store } from './db/store.ts'
-import type { AppEnv } from './http/env.ts'
-import { configureLogs, redactConsole, scrubLogDirectory } from './log/index.ts'
-import { scrubCredentialHistory } from './secrets/scrub.ts'
-import type { Keychain } from './secrets/secrets.ts'
+import { SCRUBS } from './composition/scrubs.ts'
+import type { Later, System } from './composition/system.ts'
 
 /** What a desktop host brings. */
 export interface HostOptions {
@@ -22,7 +25,7 @@ export interface HostOptions {
   mediaFetch?: typeof fetch
 }
 
-export interface ServerHandles extends Core, ChatEngine {
+export interface ServerHandles extends System {
   app: Hono<AppEnv>
   /** Lets the server act by itself. For a host whose port is bound; without it the server only answers requests. */
   start(): void
@@ -48,30 +51,31 @@ export async function createServer({
 }
 
 export async function createApp(db: Store, config: ServerConfig, host: HostOptions = {}): Promise<ServerHandles> {
+  const later: Later = () => system
   const core = await buildCore(db, config, host)
-  const chat = await buildChatEngine(core)
+  const chat = { ...core, ...(await buildChat(core, later)) }
+  const system: System = { ...chat, ...(await buildConversation(chat)) }
 
   // A credential may have been typed into a chat before it was saved.
   core.credentials.onSaved = async (owner) => {
-    await scrubCredentialHistory(db, owner, core.credentials)
-    await chat.runner.scrubCredentialCaches(owner)
+    await scrubCredentialHistory(db, owner, core.credentials, SCRUBS)
+    await system.runner.scrubCredentialCaches(owner)
     if (existsSync(logFolder(config))) scrubLogDirectory(logFolder(config))
   }
 
   return {
-    ...core,
-    ...chat,
-    app: buildHttp(core, chat, host),
+    ...system,
+    app: buildHttp(system, host),
     start() {
-      chat.chatApprovals.start()
-      void chat.classmates.start()
-      chat.chatResume.start()
+      system.chatApprovals.start()
+      void system.classmates.start()
+      system.chatResume.start()
     },
     async stop() {
-      await chat.classmates.stop()
-      chat.chatResume.stop()
-      await chat.chatApprovals.stop()
-      await chat.codex.close()
+      await system.classmates.stop()
+      system.chatResume.stop()
+      await system.chatApprovals.stop()
+      await system.codex.close()
     },
   }
 }

@@ -3,11 +3,11 @@ import { once } from 'node:events'
 import { createServer as createListener, type Server } from 'node:http'
 import { join } from 'node:path'
 import { getRequestListener } from '@hono/node-server'
+import { readConfig } from '#core/config.ts'
+import { lockDataFolder } from '#core/db/folder-lock.ts'
+import { createStore } from '#core/db/open.ts'
+import { messageOf } from '#core/util/text.ts'
 import { createServer } from './app.ts'
-import { readConfig } from './config.ts'
-import { lockDataFolder } from './db/folder-lock.ts'
-import { createStore } from './db/open.ts'
-import { messageOf } from './util/text.ts'
 
 /** Event streams never end by themselves. */
 const CUT_CONNECTIONS_MS = 3000

@@ -1,8 +1,8 @@
 import type { ProposalInput } from '@assistant/domain/proposals'
 import { vi } from 'vitest'
-import { ActionService, type ActionServiceOptions } from '../src/actions/service.ts'
-import type { Store } from '../src/db/store.ts'
-import { MemoryEventBus } from '../src/events/bus.ts'
+import { ActionService, type ActionServiceOptions } from '#chat/actions/service.ts'
+import type { Store } from '#core/db/store.ts'
+import { MemoryEventBus } from '#core/events/bus.ts'
 
 export const commandProposal = {
   kind: 'computer.command',

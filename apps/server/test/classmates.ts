@@ -1,22 +1,22 @@
 /** Hand-offs with all that runs their turns in the server: runner, actions, chat approvals and chat resume. */
 import { expect, onTestFinished, vi } from 'vitest'
-import { ActionService, type ActionServiceOptions } from '../src/actions/service.ts'
+import { ActionService, type ActionServiceOptions } from '#chat/actions/service.ts'
 import {
   CLASSMATE_RUNS,
   type ClassmateRun,
   Classmates,
   type ClassmatesOptions,
   type ResultQueue,
-} from '../src/agents/classmates/index.ts'
-import { agentInputSchema } from '../src/agents/profile.ts'
-import { Agents } from '../src/agents/registry.ts'
-import { ChatApprovals } from '../src/chat/approvals.ts'
-import { ChatResume } from '../src/chat/resume.ts'
-import { approvalResume, turnContinuation } from '../src/chat/server-turns.ts'
-import type { Store } from '../src/db/store.ts'
-import type { Agent } from '../src/engine/agent.ts'
-import type { BusEvent } from '../src/events/bus.ts'
-import { DEFAULT_AGENT, DEFAULT_OWNER as OWNER } from '../src/identity.ts'
+} from '#chat/agents/classmates/index.ts'
+import { agentInputSchema } from '#chat/agents/profile.ts'
+import { Agents } from '#chat/agents/registry.ts'
+import type { Agent } from '#chat/engine/agent.ts'
+import { ChatApprovals } from '#chat/turns/approvals.ts'
+import { ChatResume } from '#chat/turns/resume.ts'
+import { approvalResume, turnContinuation } from '#chat/turns/server-turns.ts'
+import type { Store } from '#core/db/store.ts'
+import type { BusEvent } from '#core/events/bus.ts'
+import { DEFAULT_AGENT, DEFAULT_OWNER as OWNER } from '#core/identity.ts'
 import { threadRunner } from './threads.ts'
 
 export const PARENT = { threadId: 't', agentId: DEFAULT_AGENT }

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
-import { readConfig, type ServerConfig } from '../src/config.ts'
+import { readConfig, type ServerConfig } from '#core/config.ts'
 
 /** An empty folder that goes when the running test ends. Call it in a test or in `beforeEach`. */
 export function temporaryFolder(): string {

@@ -3,9 +3,9 @@ import { readFile } from 'node:fs/promises'
 import { PGlite } from '@electric-sql/pglite'
 import pg from 'pg'
 import { inject } from 'vitest'
-import type { DatabaseHandle } from '../src/db/database.ts'
-import { createDatabaseFolder, engineHandle } from '../src/db/embedded.ts'
-import { Store } from '../src/db/store.ts'
+import type { DatabaseHandle } from '#core/db/database.ts'
+import { createDatabaseFolder, engineHandle } from '#core/db/embedded.ts'
+import { Store } from '#core/db/store.ts'
 
 let engine: Promise<PGlite> | undefined
 

@@ -3,10 +3,10 @@ import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { PGlite } from '@electric-sql/pglite'
 import type { TestProject } from 'vitest/node'
-import { engineHandle } from '../src/db/embedded.ts'
-import { migrate } from '../src/db/migrate.ts'
-import { baseTables, migrations } from '../src/db/schema.ts'
-import { sha256Hex } from '../src/util/hash.ts'
+import { engineHandle } from '#core/db/embedded.ts'
+import { migrate } from '#core/db/migrate.ts'
+import { baseTables, migrations } from '#core/db/schema.ts'
+import { sha256Hex } from '#core/util/hash.ts'
 
 declare module 'vitest' {
   interface ProvidedContext {

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
-import { configureLogs } from '../src/log/index.ts'
+import { configureLogs } from '#core/log/index.ts'
 import { temporaryFolder } from './config.ts'
 
 /** Sends the running test's log into a temporary folder, and keeps it off the console. */

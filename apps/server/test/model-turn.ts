@@ -1,6 +1,6 @@
-import type { AgentEvent, RunInput } from '../src/engine/agent.ts'
-import { type LoopOptions, modelLoopAgent } from '../src/engine/model-loop/index.ts'
-import type { ToolDefinition } from '../src/engine/tool.ts'
+import type { AgentEvent, RunInput } from '#chat/engine/agent.ts'
+import { type LoopOptions, modelLoopAgent } from '#chat/engine/model-loop/index.ts'
+import type { ToolDefinition } from '#chat/engine/tool.ts'
 
 export const PICTURE = { type: 'image', source: { type: 'data', value: 'cGl4ZWxz', mimeType: 'image/jpeg' } } as const
 

@@ -8,7 +8,7 @@ import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'nod
 import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { ProviderModel, ProviderProfile } from '../src/models/profile.ts'
+import type { ProviderModel, ProviderProfile } from '#chat/models/profile.ts'
 
 export const PROVIDER_KEY = 'scripted-provider-key'
 

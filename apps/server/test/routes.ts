@@ -1,7 +1,7 @@
 import { Hono } from 'hono'
-import type { AppEnv } from '../src/http/env.ts'
-import { answerError } from '../src/http/errors.ts'
-import { DEFAULT_OWNER } from '../src/identity.ts'
+import type { AppEnv } from '#core/http/env.ts'
+import { answerError } from '#core/http/errors.ts'
+import { DEFAULT_OWNER } from '#core/identity.ts'
 
 /** A route module as the server runs it, signed in as `owner` and with the real error mapping. */
 export function mountRoutes(prefix: string, routes: Hono<AppEnv>, owner = DEFAULT_OWNER) {

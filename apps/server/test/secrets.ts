@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
-import { credentialReferences } from '../src/secrets/references.ts'
-import { Secrets } from '../src/secrets/secrets.ts'
+import { credentialReferences } from '#core/secrets/references.ts'
+import { Secrets } from '#core/secrets/secrets.ts'
 import { emptyStore } from './database.ts'
 
 /** An empty store with a vault. `restarted()` gives the same vault as a new process would find it. */

@@ -1,11 +1,11 @@
 /** What server-started turns stand on: the real runner and store, and an agent that a test scripts. */
 import { vi } from 'vitest'
-import { defaultAgentProfile } from '../src/agents/profile.ts'
-import type { ServerTurnServices } from '../src/chat/server-turns.ts'
-import type { Store } from '../src/db/store.ts'
-import type { Agent, RunInput } from '../src/engine/agent.ts'
-import type { BusEvent } from '../src/events/bus.ts'
-import { DEFAULT_AGENT, DEFAULT_OWNER } from '../src/identity.ts'
+import { defaultAgentProfile } from '#chat/agents/profile.ts'
+import type { Agent, RunInput } from '#chat/engine/agent.ts'
+import type { ServerTurnServices } from '#chat/turns/server-turns.ts'
+import type { Store } from '#core/db/store.ts'
+import type { BusEvent } from '#core/events/bus.ts'
+import { DEFAULT_AGENT, DEFAULT_OWNER } from '#core/identity.ts'
 import { saying, threadRunner } from './threads.ts'
 
 /** Given the store of an earlier one, this is the server after a restart. */

@@ -2,8 +2,8 @@
 // id of each one that the store has answered as saved. Arguments: the data folder, then the store's options as JSON.
 import { randomUUID } from 'node:crypto'
 import { writeSync } from 'node:fs'
-import { lockDataFolder } from '../src/db/folder-lock.ts'
-import { createStore } from '../src/db/open.ts'
+import { lockDataFolder } from '#core/db/folder-lock.ts'
+import { createStore } from '#core/db/open.ts'
 
 const [dataDir = '', options = ''] = process.argv.slice(2)
 lockDataFolder(dataDir)

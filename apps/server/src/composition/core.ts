@@ -1,13 +1,13 @@
-import { type Auth, createAuth } from '../access/auth.ts'
-import type { ServerConfig } from '../config.ts'
-import type { Store } from '../db/store.ts'
-import { MemoryEventBus } from '../events/bus.ts'
-import { Files } from '../files/files.ts'
-import { DEFAULT_OWNER } from '../identity.ts'
-import { backgroundFailure } from '../log/index.ts'
-import { type CredentialReferences, credentialReferences } from '../secrets/references.ts'
-import { type Keychain, Secrets } from '../secrets/secrets.ts'
-import { Usage } from '../usage/usage.ts'
+import { type Auth, createAuth } from '#core/access/auth.ts'
+import type { ServerConfig } from '#core/config.ts'
+import type { Store } from '#core/db/store.ts'
+import { MemoryEventBus } from '#core/events/bus.ts'
+import { Files } from '#core/files/files.ts'
+import { DEFAULT_OWNER } from '#core/identity.ts'
+import { backgroundFailure } from '#core/log/index.ts'
+import { type CredentialReferences, credentialReferences } from '#core/secrets/references.ts'
+import { type Keychain, Secrets } from '#core/secrets/secrets.ts'
+import { Usage } from '#core/usage/usage.ts'
 
 /** What every other subsystem stands on. */
 export interface Core {

@@ -1,9 +1,9 @@
 /** Decisions on the started server. No tool proposes yet, so the cards are put into its folder before it starts. */
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { ActionRecord } from '../../src/actions/types.ts'
-import { createStore } from '../../src/db/open.ts'
-import { DEFAULT_OWNER } from '../../src/identity.ts'
+import type { ActionRecord } from '#chat/actions/types.ts'
+import { createStore } from '#core/db/open.ts'
+import { DEFAULT_OWNER } from '#core/identity.ts'
 import { commandProposal, testActions } from '../actions.ts'
 import { Hold, type ProviderRequest } from '../provider.ts'
 import type { ServerOptions } from '../server-process.ts'

@@ -1,9 +1,9 @@
 /** Conversations with the started server, held by the public AG-UI client. */
 import { encodeZovAction, zovToolResultSchema } from '@assistant/domain/zov'
 import { expect, test } from 'vitest'
-import { zhCN } from '../../src/i18n/zh-CN/index.ts'
-import type { ModelSettings } from '../../src/models/profile.ts'
-import type { UsageSummary } from '../../src/usage/usage.ts'
+import type { ModelSettings } from '#chat/models/profile.ts'
+import type { UsageSummary } from '#core/usage/usage.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Answer, Hold, PROVIDER_KEY } from '../provider.ts'
 import { calling, model, newInstallation, SCENARIO, shownIn, startAndSignIn } from './user.ts'
 

@@ -1,7 +1,7 @@
 /** Two agents on the started server, each with a model of its own. */
 import { expect, test } from 'vitest'
 import { z } from 'zod'
-import type { AgentProfile } from '../../src/agents/profile.ts'
+import type { AgentProfile } from '#chat/agents/profile.ts'
 import { type Answer, Hold } from '../provider.ts'
 import { calling, model, newInstallation, SCENARIO, shownIn, startAndSignIn } from './user.ts'
 

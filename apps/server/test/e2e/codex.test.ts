@@ -1,6 +1,6 @@
 /** The started server with a Codex profile, and the stand-in on its PATH. */
 import { expect, test } from 'vitest'
-import type { UsageSummary } from '../../src/usage/usage.ts'
+import type { UsageSummary } from '#core/usage/usage.ts'
 import { codexStandIn } from '../codex.ts'
 import { newInstallation, SCENARIO, startAndSignIn } from './user.ts'
 

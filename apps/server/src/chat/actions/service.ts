@@ -1,0 +1,310 @@
+/**
+ * The life of every action: proposal, decision, execution, outcome.
+ *
+ * Each change of status is one conditional write. Whoever wins it acts; whoever loses answers with the record as it
+ * then stands. So a repeated click is harmless and nothing runs twice.
+ */
+import { randomUUID } from 'node:crypto'
+import { homedir } from 'node:os'
+import { googleProposal, type Proposal, type ProposalInput, proposalSchema } from '@assistant/domain/proposals'
+import type { Store } from '#core/db/store.ts'
+import { AppError } from '#core/errors.ts'
+import type { EventBus } from '#core/events/bus.ts'
+import { DEFAULT_AGENT } from '#core/identity.ts'
+import { sha256Hex } from '#core/util/hash.ts'
+import { isRecord } from '#core/util/json.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { actionTitle, approvalCard, type RemoveTargets } from './card.ts'
+import { ACTIONS, type ActionRecord, type ActivityRecord, actionExpired, type ChatOrigin } from './types.ts'
+
+export interface ActionServiceOptions {
+  /**
+   * Carries out an approved action and answers with its result. A failure after which it may have happened all the
+   * same carries `outcomeUnknown: true` or the code "outcome_unknown".
+   */
+  execute(owner: string, proposal: Proposal, connectionId?: string, targetVersion?: string): Promise<string>
+  /** Gets "action.updated" with the whole record, before each activity record is written. */
+  events: Pick<EventBus, 'publish'>
+  /** Awaited after every denial, withdrawal, stored expiry and outcome of `execute`. */
+  settled?(owner: string, action: ActionRecord): void | Promise<void>
+  /** Without it nobody is connected to Google. */
+  workspace?: ActionWorkspace
+  removeTargets?: RemoveTargets
+  now?(): number
+}
+
+/** What mail and calendar actions need of the Google workspace. */
+export interface ActionWorkspace {
+  connected(owner: string): Promise<boolean>
+  connection(owner: string): Promise<GoogleConnection | undefined>
+  /** Checks and completes a proposal before it is stored. */
+  prepare(owner: string, proposal: Proposal, connectionId: string): Promise<PreparedProposal>
+}
+
+export interface GoogleConnection {
+  id: string
+  account: string
+}
+
+export interface PreparedProposal extends Pick<ActionRecord, 'target' | 'targetVersion'> {
+  input: ProposalInput
+}
+
+export interface ActionOrigin {
+  /** The same key always means the same action, whatever has become of it. */
+  key?: string
+  taskId?: string
+  agentId?: string
+  chat?: ChatOrigin
+}
+
+type Change = Partial<Pick<ActionRecord, 'status' | 'result' | 'error' | 'chat'>>
+
+const REVIEW_TIME_MS = 30 * 60_000
+const WITHDRAWN = '这项审批已撤回，不会执行。'
+const TOO_LATE_TO_WITHDRAW = '这项操作已经开始执行，不能撤回审批。'
+
+export class ActionService {
+  readonly #store: Store
+  readonly #options: ActionServiceOptions
+  readonly #now: () => number
+
+  constructor(store: Store, options: ActionServiceOptions) {
+    this.#store = store
+    this.#options = options
+    this.#now = options.now ?? (() => Date.now())
+  }
+
+  /** Stores the proposal for the user's review. */
+  async propose(owner: string, proposal: ProposalInput, origin: ActionOrigin = {}): Promise<ActionRecord> {
+    const { action, created } = await this.#create(owner, proposal, origin)
+    if (created) await this.#record(owner, action, zhCN.server.readyForReview)
+    return action
+  }
+
+  /** Runs an action that needs no review, and leaves the same record as a reviewed one. */
+  async perform(
+    owner: string,
+    proposal: ProposalInput,
+    origin: Omit<ActionOrigin, 'chat'> = {},
+  ): Promise<ActionRecord> {
+    const { action } = await this.#create(owner, proposal, { ...origin, direct: true })
+    if (action.status !== 'awaiting_review') return action
+    const claimed = await this.#store.claim<ActionRecord>(owner, action.id, 'executing', this.#isoNow())
+    return claimed ? this.#run(owner, claimed) : this.#reload(owner, action.id)
+  }
+
+  /** Takes the user's decision. An approval answers once the action has run; a failed run is in the record. */
+  async decide(owner: string, id: string, hash: string, decision: 'approve' | 'deny'): Promise<ActionRecord> {
+    const action = await this.#require(owner, id)
+    if (hash !== action.hash) throw new AppError(zhCN.server.proposalChanged, 409)
+    if (action.status !== 'awaiting_review') return action
+    if (decision === 'approve' && !(await this.#taskAllows(owner, action))) {
+      throw new AppError(zhCN.server.resumeTaskFirst, 409)
+    }
+    if (actionExpired(action, this.#now())) {
+      if (await this.#expire(owner, action)) throw new AppError(zhCN.server.reviewExpired, 409)
+      return this.#require(owner, id)
+    }
+    return decision === 'approve' ? this.#approve(owner, action) : this.#deny(owner, action)
+  }
+
+  /** Takes back what a chat has proposed. The chat knows, so it isn't continued for it. */
+  async withdraw(owner: string, id: string, threadId: string, message = WITHDRAWN): Promise<ActionRecord> {
+    const action = await this.#require(owner, id)
+    if (action.chat?.threadId !== threadId || action.taskId) throw new AppError(zhCN.server.actionNotFound, 404)
+    if (action.status === 'executing') throw new AppError(TOO_LATE_TO_WITHDRAW, 409)
+    if (action.status !== 'awaiting_review') return action
+
+    const chat = { ...action.chat, continuedAt: this.#isoNow() }
+    const withdrawn = await this.#swap(
+      owner,
+      id,
+      { status: 'awaiting_review' },
+      { status: 'cancelled', error: message, chat },
+    )
+    return withdrawn ? this.#settle(owner, withdrawn, message) : this.withdraw(owner, id, threadId, message)
+  }
+
+  /** The action as it stands. An expiry that is due is stored first, so no decision under way can still overturn it. */
+  async expireIfDue(owner: string, id: string): Promise<ActionRecord> {
+    const action = await this.#require(owner, id)
+    if (!actionExpired(action, this.#now())) return action
+    return (await this.#expire(owner, action)) ?? this.#require(owner, id)
+  }
+
+  /** The actions that a thread's turns proposed, newest change first. An expiry is shown, not stored. */
+  async chatActions(owner: string, threadId: string): Promise<ActionRecord[]> {
+    const { rows } = await this.#store.query<{ data: ActionRecord }>(
+      `select data from records
+       where owner = $1 and kind = $2 and data->'chat'->>'threadId' = $3 and data->>'taskId' is null
+       order by updated_at desc, id collate "C"`,
+      [owner, ACTIONS, threadId],
+    )
+    return rows.map(({ data }) => (actionExpired(data, this.#now()) ? { ...data, status: 'expired' } : data))
+  }
+
+  /** Completes a command that Codex ran and reported only after it was given up as "outcome_unknown". */
+  async recordNativeResult(
+    owner: string,
+    id: string,
+    nativeItemId: string,
+    { result = '', error = '' }: Pick<ActionRecord, 'result' | 'error'>,
+  ): Promise<void> {
+    const unknown = { kind: 'computer.command', status: 'outcome_unknown', data: { nativeItemId } }
+    const completed = await this.#swap(owner, id, unknown, { status: error ? 'failed' : 'succeeded', result, error })
+    if (completed) await this.#record(owner, completed, outcomeText(completed))
+  }
+
+  async #create(owner: string, proposal: ProposalInput, origin: ActionOrigin & Pick<ActionRecord, 'direct'>) {
+    const { key, taskId, agentId, chat, direct } = origin
+    const id = key ? sha256Hex(key) : randomUUID()
+    const known = key ? await this.#store.get<ActionRecord>(owner, ACTIONS, id) : undefined
+    if (known) return { action: known, created: false }
+
+    const { input, connection, target, targetVersion } = await this.#prepare(owner, proposalSchema.parse(proposal))
+    const account = connection?.account
+    const now = this.#now()
+    const action = await this.#store.insertIfAbsent<ActionRecord>(owner, ACTIONS, {
+      ...input,
+      id,
+      taskId,
+      agentId,
+      chat: chat && { ...chat, continuedAt: null },
+      direct,
+      title: actionTitle(input),
+      summary: approvalCard(input, { account, home: homedir(), removeTargets: this.#options.removeTargets }),
+      account,
+      connectionId: connection?.id,
+      target,
+      targetVersion,
+      status: 'awaiting_review',
+      hash: sha256Hex(JSON.stringify({ input, connection, target, targetVersion })),
+      createdAt: new Date(now).toISOString(),
+      expiresAt: new Date(now + REVIEW_TIME_MS).toISOString(),
+    })
+    return action ? { action, created: true } : { action: await this.#reload(owner, id), created: false }
+  }
+
+  async #prepare(
+    owner: string,
+    proposal: Proposal,
+  ): Promise<PreparedProposal & { input: Proposal; connection?: GoogleConnection }> {
+    if (!googleProposal(proposal.kind)) return { input: proposal }
+    const { workspace } = this.#options
+    const connection = await workspace?.connection(owner)
+    if (!workspace || !connection) throw new AppError(zhCN.server.connectGoogleFirst, 409)
+    const prepared = await workspace.prepare(owner, proposal, connection.id)
+    return { ...prepared, input: proposalSchema.parse(prepared.input), connection }
+  }
+
+  async #deny(owner: string, { id }: ActionRecord): Promise<ActionRecord> {
+    const denied = await this.#store.claim<ActionRecord>(owner, id, 'denied', this.#isoNow())
+    return denied ? this.#settle(owner, denied, zhCN.server.declined) : this.#require(owner, id)
+  }
+
+  async #approve(owner: string, action: ActionRecord): Promise<ActionRecord> {
+    if (googleProposal(action.kind)) await this.#checkConnection(owner, action)
+    const claimed = await this.#store.claim<ActionRecord>(owner, action.id, 'executing', this.#isoNow())
+    if (!claimed) return this.#require(owner, action.id)
+    await this.#record(owner, claimed, zhCN.server.approved)
+    if (await this.#taskAllows(owner, claimed)) return this.#run(owner, claimed)
+
+    // The task was paused or cancelled since the claim, and the pages have already been told "executing".
+    const released = await this.#swap(owner, action.id, { status: 'executing' }, { status: 'awaiting_review' })
+    if (released) this.#announce(owner, released)
+    throw new AppError(zhCN.server.resumeTaskFirst, 409)
+  }
+
+  /** What was shown for one Google account must not go out through another. */
+  async #checkConnection(owner: string, action: ActionRecord): Promise<void> {
+    const { workspace } = this.#options
+    if (!(await workspace?.connected(owner))) throw new AppError(zhCN.server.googleDisconnectedApprove, 409)
+    const current = await workspace?.connection(owner)
+    if (!current || current.id !== action.connectionId || current.account !== action.account) {
+      throw new AppError(zhCN.server.googleAccountChangedApprove, 409)
+    }
+  }
+
+  async #taskAllows(owner: string, { taskId }: ActionRecord): Promise<boolean> {
+    if (!taskId) return true
+    const task = await this.#store.get(owner, 'tasks', taskId)
+    return task?.status === 'running' || task?.status === 'waiting_approval'
+  }
+
+  /** Only for the caller that has claimed the action. */
+  async #run(owner: string, action: ActionRecord): Promise<ActionRecord> {
+    const outcome = await this.#execute(owner, action)
+    const finished = await this.#swap(owner, action.id, { status: 'executing' }, outcome)
+    // Without a record its agent was deleted meanwhile, and nothing of that agent may come back.
+    return finished ? this.#settle(owner, finished, outcomeText(finished)) : { ...action, ...outcome }
+  }
+
+  async #execute(owner: string, { kind, data, connectionId, targetVersion }: ActionRecord): Promise<Change> {
+    try {
+      const proposal = proposalSchema.parse({ kind, data })
+      return { status: 'succeeded', result: await this.#options.execute(owner, proposal, connectionId, targetVersion) }
+    } catch (error) {
+      const mayHaveHappened = isRecord(error) && (error.outcomeUnknown === true || error.code === 'outcome_unknown')
+      return {
+        status: mayHaveHappened ? 'outcome_unknown' : 'failed',
+        error: error instanceof Error ? error.message : zhCN.server.executionFailed,
+      }
+    }
+  }
+
+  /** Writes no activity and sends no event: every reader sees an expiry by the clock. */
+  async #expire(owner: string, { id, hash, expiresAt }: ActionRecord): Promise<ActionRecord | undefined> {
+    const expired = await this.#swap(owner, id, { status: 'awaiting_review', hash, expiresAt }, { status: 'expired' })
+    if (expired) await this.#options.settled?.(owner, expired)
+    return expired
+  }
+
+  async #settle(owner: string, action: ActionRecord, detail: string): Promise<ActionRecord> {
+    await this.#record(owner, action, detail)
+    await this.#options.settled?.(owner, action)
+    return action
+  }
+
+  async #record(owner: string, action: ActionRecord, detail: string): Promise<void> {
+    this.#announce(owner, action)
+    const { id: actionId, title, status } = action
+    const activity: ActivityRecord = { id: randomUUID(), actionId, title, detail, date: this.#isoNow(), status }
+    await this.#store.put(owner, 'activity', activity)
+  }
+
+  #announce(owner: string, action: ActionRecord): void {
+    this.#options.events.publish(owner, 'action.updated', {
+      id: action.id,
+      threadId: action.chat?.threadId ?? '',
+      agentId: action.agentId ?? DEFAULT_AGENT,
+      patch: action,
+    })
+  }
+
+  #swap(owner: string, id: string, expected: { [Key in keyof ActionRecord]?: unknown }, change: Change) {
+    return this.#store.compareAndSwap<ActionRecord>(owner, ACTIONS, id, expected, change)
+  }
+
+  /** An action that the caller names. */
+  async #require(owner: string, id: string): Promise<ActionRecord> {
+    const action = await this.#store.get<ActionRecord>(owner, ACTIONS, id)
+    if (!action) throw new AppError(zhCN.server.actionNotFound, 404)
+    return action
+  }
+
+  /** An action that was there a moment ago. */
+  async #reload(owner: string, id: string): Promise<ActionRecord> {
+    const action = await this.#store.get<ActionRecord>(owner, ACTIONS, id)
+    if (!action) throw new AppError(zhCN.server.actionLoadFailed, 409)
+    return action
+  }
+
+  #isoNow(): string {
+    return new Date(this.#now()).toISOString()
+  }
+}
+
+function outcomeText({ result, error, status }: ActionRecord): string {
+  return result || error || status
+}

@@ -1,0 +1,55 @@
+/** Where a hand-off stands while no turn runs in its thread. Judged by what is stored, so a restart changes nothing. */
+
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { type ActionRecord, actionSettled } from '../../actions/types.ts'
+import type { ChatMessage } from '../../messages/types.ts'
+import type { TurnRecord } from '../../threads/types.ts'
+
+export interface HiddenThread {
+  messages: readonly ChatMessage[]
+  actions: readonly ActionRecord[]
+  latest: TurnRecord | undefined
+  /** The latest turn ended on a tool result that no reply followed. */
+  owed: boolean
+  awaitsResume: boolean
+}
+
+/** What the sender is told. */
+export interface Result {
+  status: 'done' | 'error'
+  text: string
+}
+
+export type Ending = Result | { status: 'stopped' }
+
+export type Standing =
+  | Ending
+  /** An action awaits the user's review, or is being carried out. */
+  | { status: 'deciding' }
+  /** Chat resume or chat approvals are about to run another turn. */
+  | { status: 'turn_due' }
+
+export function standingOf(thread: HiddenThread): Standing {
+  const { messages, actions, latest } = thread
+  if (!latest) return failure(thread)
+  if (latest.outcome === 'stopped' || latest.outcome === 'interjected') return { status: 'stopped' }
+
+  if (!actions.every(actionSettled)) return { status: 'deciding' }
+  if (actions.some(({ chat }) => !chat?.continuedAt)) return { status: 'turn_due' }
+  if (thread.awaitsResume && latest.status === 'awaiting_resume') return { status: 'turn_due' }
+
+  const last = messages.findLast(({ role }) => role === 'assistant')
+  const text = typeof last?.content === 'string' ? last.content.trim() : ''
+  if (last?.metadata?.kind === 'error') return failure(thread, text)
+  if (latest.outcome !== 'normal') return failure(thread)
+  if (thread.owed && (latest.trigger === 'user' || latest.trigger === 'approval')) return { status: 'turn_due' }
+  return { status: 'done', text: text || zhCN.agents.runNoText }
+}
+
+/** Names what was carried out all the same: the sender may try again, and must not have it done twice. */
+export function failure({ actions }: Pick<HiddenThread, 'actions'>, reason = ''): Result {
+  const carriedOut = actions
+    .filter(({ status }) => status === 'succeeded')
+    .map(({ title, status }) => zhCN.threads.approvalSettled(title, status))
+  return { status: 'error', text: [reason || zhCN.threads.runFailed, ...carriedOut].join('\n') }
+}

@@ -1,0 +1,199 @@
+import { mkdirSync, symlinkSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { settlesWithin } from '#core/util/abort.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { forever, type StandInTurn } from '../../../../test/codex.ts'
+import { codexBench, testPolicy } from '../../../../test/codex-bench.ts'
+import { testConfig } from '../../../../test/config.ts'
+
+const ALLOWED = { hookEventName: 'PreToolUse' }
+const denied = (reason: unknown) => ({ ...ALLOWED, permissionDecision: 'deny', permissionDecisionReason: reason })
+const { protectedPath, outsideRoots, disabled } = zhCN.computerHost
+
+async function use(turn: StandInTurn, tool_name: string, tool_input: object, more: object = {}) {
+  return (await turn.hook({ tool_name, tool_input, ...more })).hookSpecificOutput
+}
+
+async function request(turn: StandInTurn, kind: 'commandExecution' | 'fileChange', params: Record<string, unknown>) {
+  const { result } = await turn.program.ask(`item/${kind}/requestApproval`, params)
+  return Object(result).decision
+}
+
+/** Without a native context nobody can be asked, so what needs consent is denied with the reason for asking. */
+const ALONE = { native: undefined }
+
+test('commands are judged by the policy and by the paths that they name', async () => {
+  const { chat, home } = await codexBench()
+  mkdirSync(join(home, 'Keychains'))
+  symlinkSync(join(home, 'Keychains'), join(home, 'link'))
+  const cases: [string, object][] = [
+    ['ls /usr ./new/file >/dev/null https://a.invalid/../../app/data', ALLOWED],
+    ['csrutil disable', denied('forbidden')],
+    ['buy it', denied('costly')],
+    ['cat ~/Keychains/login', denied(protectedPath(`${home}/Keychains/login`))],
+    ['cat link/login', denied(protectedPath(`${home}/link/login`))],
+    ['cat "$HOME/app/data/a key"', denied(protectedPath(`${home}/app/data/a key`))],
+    ['tar --file=app/data/x', denied(protectedPath(`${home}/app/data/x`))],
+    ['echo >>app/x/../data/y', denied(protectedPath(`${home}/app/data/y`))],
+    [`cat ${process.cwd()}/.env`, denied(protectedPath(`${process.cwd()}/.env`))],
+  ]
+  const { failure } = await chat(async (turn) => {
+    // All without an item id: none may be given another's decision.
+    for (const [command, expected] of cases) expect(await turn.askToRun(command), command).toEqual(expected)
+    expect(await use(turn, 'shell', { command: 'ls' }, { cwd: `${home}/link` })).toEqual(
+      denied(protectedPath(`${home}/link`)),
+    )
+    expect(await use(turn, 'shell', { command: 'ls' }, { cwd: 'here' })).toEqual(denied('not absolute'))
+    expect(await use(turn, 'shell', { command: ['csrutil', 'disable'] })).toEqual(denied('forbidden'))
+    expect(await use(turn, 'shell', { command: 'ls', cmd: 'csrutil disable' })).toEqual(denied(expect.any(String)))
+    expect(await use(turn, 'shell', { command: ['csrutil', 1] })).toEqual(denied(expect.any(String)))
+    expect(await use(turn, 'mcp__orvanel__run', { command: 'csrutil disable' })).toEqual(ALLOWED)
+    expect(await use(turn, 'update_plan', {})).toEqual(ALLOWED)
+    expect(await turn.askToRun('ls', 'same')).toEqual(ALLOWED)
+    expect(await turn.askToRun('csrutil disable', 'same')).toEqual(denied('forbidden'))
+  }, ALONE).done
+  expect(failure).toBeUndefined()
+})
+
+test('a removal runs only as a move to the Trash', async () => {
+  const { chat } = await codexBench()
+  await chat(async (turn) => {
+    expect(await use(turn, 'exec', { cmd: 'rm a', tty: true }, { tool_use_id: 'c1' })).toEqual({
+      ...ALLOWED,
+      permissionDecision: 'allow',
+      updatedInput: { cmd: 'trash a', tty: true },
+    })
+    expect(await use(turn, 'exec', { command: 'rm a', cmd: null })).toMatchObject({
+      updatedInput: { command: 'trash a' },
+    })
+    expect(await request(turn, 'commandExecution', { itemId: 'c1', command: 'sh -c "trash a"' })).toBe('accept')
+    expect(await request(turn, 'commandExecution', { itemId: 'c2', command: ['rm', 'a'] })).toBe('decline')
+  }, ALONE).succeeded()
+})
+
+test('the computer service’s own decision refuses a folder and words the move to the Trash', async () => {
+  const commandDecision = async (_command: string, cwd: string) =>
+    cwd === '/' ? undefined : ({ decision: 'allow', run: 'its own' } as const)
+  const { chat } = await codexBench({ policy: { ...testPolicy('/nobody'), commandDecision } })
+  await chat(async (turn) => {
+    expect(await use(turn, 'shell', { command: 'ls' }, { cwd: '/' })).toEqual(denied(protectedPath('/')))
+    expect(await turn.askToRun('rm a')).toMatchObject({ updatedInput: { command: 'its own' } })
+  }).succeeded()
+})
+
+test('patches stay inside the roots and away from what is protected', async () => {
+  const { chat, home } = await codexBench()
+  symlinkSync('/nowhere/yet', join(home, 'dangling'))
+  const cases: [string, object][] = [
+    ['*** Add File: notes/new.md\n+text\n*** Delete File: old.md', ALLOWED],
+    ['*** Add File: /elsewhere/x', denied(outsideRoots('/elsewhere/x', [home]))],
+    ['*** Update File: a\r\n*** Move to: ~/Keychains/a\r\n', denied(protectedPath(`${home}/Keychains/a`))],
+    ['*** Add File: dangling', denied(outsideRoots(`${home}/dangling`, [home]))],
+    ['*** Delete File: app', denied(zhCN.policy.removeRoot)],
+    ['*** Delete File: ledger', denied('costly')],
+    ['no path at all', denied(expect.stringContaining('路径'))],
+  ]
+  await chat(async (turn) => {
+    for (const [command, expected] of cases)
+      expect(await use(turn, 'apply_patch', { command }), command).toEqual(expected)
+  }, ALONE).succeeded()
+})
+
+test('Codex’s own approval requests get the same policy', async () => {
+  const { chat } = await codexBench()
+  const cases = [
+    ['commandExecution', { itemId: 'a', command: 'ls' }, 'accept'],
+    ['commandExecution', { itemId: 'a', command: 'csrutil disable' }, 'decline'],
+    ['commandExecution', { itemId: 'b', command: ['csrutil', 'disable'] }, 'decline'],
+    ['commandExecution', { itemId: 'c', command: '' }, 'decline'],
+    ['commandExecution', { command: 'ls' }, 'decline'],
+    ['fileChange', { itemId: 'd', changes: [{ path: 'app', kind: 'update' }] }, 'accept'],
+    ['fileChange', { itemId: 'e', changes: [{ path: 'app', kind: 'delete' }] }, 'decline'],
+    ['fileChange', { itemId: 'f', changes: { app: { type: 'delete' } } }, 'decline'],
+    ['fileChange', { itemId: 'g', changes: { 'a\n/../Keychains/x': { type: 'add' } } }, 'decline'],
+    ['fileChange', { itemId: 'h' }, 'decline'],
+    ['fileChange', { itemId: 'seen by the hook' }, 'accept'],
+  ] as const
+  await chat(async (turn) => {
+    await use(turn, 'apply_patch', { command: '*** Add File: a' }, { tool_use_id: 'seen by the hook' })
+    for (const [kind, params, expected] of cases)
+      expect(await request(turn, kind, params), JSON.stringify(params)).toBe(expected)
+    expect((await turn.program.ask('mcpServer/elicitation/request', {})).result).toEqual({
+      action: 'accept',
+      content: {},
+    })
+  }, ALONE).succeeded()
+})
+
+test.each([
+  ['without a policy', () => ({ policy: undefined }), expect.stringContaining('安全规则')],
+  ['with the computer off', () => ({ config: testConfig({ computerEnabled: false }) }), disabled],
+  ['with another computer', () => ({ config: testConfig({ computerProvider: 'docker' }) }), disabled],
+])('%s everything is declined', async (_when, overrides, reason) => {
+  const { chat } = await codexBench(overrides())
+  await chat(async (turn) => {
+    expect(await turn.askToRun('ls')).toEqual(denied(reason))
+    expect(await use(turn, 'apply_patch', { command: '*** Add File: a' })).toEqual(denied(reason))
+    expect(await request(turn, 'commandExecution', { itemId: 'a', command: 'ls' })).toBe('decline')
+    expect(await request(turn, 'fileChange', { itemId: 'b', changes: [{ path: 'a' }] })).toBe('decline')
+  }).succeeded()
+})
+
+test('a turn that must end gets no more tools', async () => {
+  const { chat } = await codexBench()
+  const script = async (turn: StandInTurn) => expect(await turn.askToRun('ls')).toEqual(denied('本轮任务已结束。'))
+  await chat(script, { shouldContinue: () => false }).succeeded()
+})
+
+test('a hook that fails stops Codex and fails the run', async () => {
+  const { chat, standIn } = await codexBench()
+  const answer = Promise.withResolvers<unknown>()
+  const { failure } = await chat(async (turn) => {
+    answer.resolve(await turn.hook('not JSON'))
+    await turn.interrupted
+  }).done
+  expect(await answer.promise).toEqual({ continue: false, stopReason: expect.stringContaining('JSON') })
+  expect(failure).toMatchObject({ message: expect.stringContaining('JSON') })
+  expect(standIn.received('turn/interrupt')).toHaveLength(1)
+})
+
+test('a hook that is cut off while the user is asked stops Codex and takes the card back', async () => {
+  const { chat, card, storedActions } = await codexBench()
+  const { failure } = await chat(async (turn) => {
+    const hook = new AbortController()
+    const body = JSON.stringify({ hook_event_name: 'PreToolUse', tool_input: { command: 'buy it' } })
+    fetch(turn.bridgeUrl.replace(/mcp$/, 'policy'), { method: 'POST', body, signal: hook.signal }).catch(() => {})
+    await card()
+    hook.abort()
+    await settlesWithin(turn.interrupted, 5000)
+  }).done
+  expect(failure).toMatchObject({ message: expect.stringContaining('安全检查') })
+  expect(await storedActions()).toMatchObject([{ status: 'cancelled' }])
+})
+
+test('the hook goes on refusing for as long as a program that is being closed lives', async () => {
+  const { chat, standIn } = await codexBench({ patienceMs: 50 })
+  standIn.answers['turn/interrupt'] = forever
+  const started = Promise.withResolvers<StandInTurn>()
+  const run = chat((turn) => {
+    started.resolve(turn)
+    return forever()
+  })
+  const turn = await started.promise
+  // Frozen, it doesn't see the end of its input.
+  process.kill(turn.program.start?.pid ?? Number.NaN, 'SIGSTOP')
+  run.stop()
+  await run.done
+  const answer = await turn.askToRun('ls').catch((error: unknown) => error)
+  process.kill(turn.program.start?.pid ?? Number.NaN, 'SIGCONT')
+  expect(answer).toEqual(denied('用户已停止。'))
+})
+
+test('without curl there is no hook, and so no turn', async () => {
+  const env = { PATH: '' }
+  const { chat, standIn } = await codexBench({ env })
+  env.PATH = standIn.path.split(delimiter)[0] ?? ''
+  expect((await chat(() => {}).done).failure).toMatchObject({ message: expect.stringContaining('curl') })
+  expect(standIn.received('turn/start')).toEqual([])
+})

@@ -1,0 +1,79 @@
+/** What the policy says to a command or a file change. Whatever it forbids fails with a `Denial`. */
+import { resolve } from 'node:path'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { PolicyDecision } from '../host-policy.ts'
+import { Denial, type HostAccess } from './host-access.ts'
+
+export type Ruling =
+  | { verdict: 'allow' }
+  /** Only as `run`, which moves to the Trash what the command would have removed. */
+  | { verdict: 'rewrite'; run: string; cwd: string }
+  | { verdict: 'confirm'; reason: string; cwd: string }
+
+export interface FileChange {
+  path: string
+  deletes: boolean
+}
+
+export async function ruleOnCommand(access: HostAccess, command: string, folder: string): Promise<Ruling> {
+  const { policy, dangerousRoots: roots } = access
+  const { home } = policy
+  const cwd = await access.check(folder)
+  const onHost = await policy.commandDecision?.(command, folder)
+  if (policy.commandDecision && !onHost) throw new Denial(zhCN.computerHost.protectedPath(folder))
+
+  const decision = policy.decideCommand(command, { home, cwd, roots })
+  if (decision.decision !== 'deny') {
+    for (const word of pathWords(command)) await access.check(resolve(folder, policy.expandHome(word, home)))
+  }
+  if (decision.decision !== 'trash') return rulingOf(decision, cwd)
+
+  const trash = onHost ?? policy.hostCommandPolicy(home, roots).decide(command, cwd)
+  return trash.decision === 'allow' && trash.run ? { verdict: 'rewrite', run: trash.run, cwd } : mustAsk(trash, cwd)
+}
+
+export async function ruleOnChanges(access: HostAccess, changes: FileChange[], folder: string): Promise<Ruling> {
+  const { policy, dangerousRoots: roots } = access
+  const { home } = policy
+  const cwd = await access.check(folder)
+  if (changes.length === 0) throw new Denial('这次文件修改没有写明路径，没有执行。')
+  for (const { path, deletes } of changes) {
+    if (deletes && policy.reachesRoot(path, home, folder, roots)) throw new Denial(zhCN.policy.removeRoot)
+    await access.check(resolve(folder, policy.expandHome(path, home)), { insideRoots: true })
+  }
+
+  // The policy knows commands only. This one is never run.
+  const removals = changes.filter(({ deletes }) => deletes).map(({ path }) => `find ${quoted(path)} -delete`)
+  if (removals.length === 0) return { verdict: 'allow' }
+  return rulingOf(policy.decideCommand(removals.join('; '), { home, cwd, roots }), cwd)
+}
+
+export function changesOfPatch(patch: string): FileChange[] {
+  return patch.split('\n').flatMap((line) => {
+    const [, operation, path] = /^\*\*\* (Add File|Update File|Delete File|Move to): (.+)$/s.exec(line) ?? []
+    return path ? [{ path: path.trim(), deletes: operation === 'Delete File' }] : []
+  })
+}
+
+export function patchOfChanges(changes: FileChange[]): string {
+  return changes.map(({ path, deletes }) => `*** ${deletes ? 'Delete' : 'Update'} File: ${path}`).join('\n')
+}
+
+function rulingOf(decision: PolicyDecision, cwd: string): Ruling {
+  return decision.decision === 'allow' ? { verdict: 'allow' } : mustAsk(decision, cwd)
+}
+
+function mustAsk({ decision, reason = zhCN.policy.complexRemove }: PolicyDecision, cwd: string): Ruling {
+  if (decision === 'deny') throw new Denial(reason)
+  return { verdict: 'confirm', reason, cwd }
+}
+
+function pathWords(command: string): string[] {
+  return (command.match(/'[^']*'|"[^"]*"|\S+/g) ?? [])
+    .map((word) => word.replace(/^(>>?|<|--?[\w-]+=)/, '').replace(/^['"]|['"]$/g, ''))
+    .filter((word) => /^(~|\$HOME|\.env$)|\//.test(word) && !/^https?:\/\//.test(word) && word !== '/dev/null')
+}
+
+function quoted(path: string): string {
+  return `'${path.replaceAll("'", "'\\''")}'`
+}

@@ -1,0 +1,111 @@
+/** Which Codex thread carries on a chat thread, and how it is set up so that our policy stands before its tools. */
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+import { z } from 'zod'
+import { abortable } from '#core/util/abort.ts'
+import type { CodexModel } from '../../models/profile.ts'
+import { CODEX_THREADS } from '../../threads/types.ts'
+import { CodexRefusal } from '../client.ts'
+import { maybe, threadAnswerSchema } from '../protocol.ts'
+import type { CodexSession } from './session.ts'
+
+export interface ThreadBinding {
+  /** The chat thread. */
+  id: string
+  /** The Codex thread. */
+  nativeId: string
+  /** The last chat message that Codex has seen. Absent while it has seen none. */
+  lastMessageId?: string
+}
+
+type Ask = (method: string, params: object) => Promise<unknown>
+
+const INSTRUCTIONS =
+  '你在墨萤内运行。当前同学的资料、规则、工具和任务，以每轮应用上下文为准；不要让旧轮次的资料覆盖本轮。你写好的文件如果是用户要的成品，调用墨萤的 present_file 工具发这个路径，用户会看到交付卡；自己用的中间文件（脚本、草稿）不用发。'
+
+const hookSchema = z.object({ key: z.string(), command: maybe(z.string()), currentHash: maybe(z.string()) })
+const hooksAnswerSchema = z.object({ data: z.array(z.object({ hooks: z.array(hookSchema) })) })
+
+/**
+ * Resumes the chat thread's Codex thread, or starts one when there is none or Codex no longer has it.
+ * Fails rather than leave a thread with full access and no hook.
+ */
+export async function bindThread(
+  model: CodexModel,
+  session: CodexSession,
+  cwd: string,
+  signal: AbortSignal,
+): Promise<ThreadBinding> {
+  await requireCurl(model.codex.environment(), signal)
+  const { store } = model.codex.services
+  const ask: Ask = (method, params) => abortable(session.client.request(method, params), signal)
+  const parameters = {
+    model: model.profile.model,
+    cwd,
+    approvalPolicy: 'on-request',
+    sandbox: 'danger-full-access',
+    config: await trustedConfiguration(ask, session, cwd),
+    developerInstructions: INSTRUCTIONS,
+  }
+
+  const resume = async (stored: ThreadBinding): Promise<ThreadBinding | undefined> => {
+    const configured = session.nativeId === stored.nativeId
+    try {
+      const answer = await ask('thread/resume', { ...(configured ? { cwd } : parameters), threadId: stored.nativeId })
+      return { ...stored, nativeId: threadIdOf(answer) }
+    } catch (error) {
+      if (error instanceof CodexRefusal) return undefined
+      throw error
+    }
+  }
+
+  const stored = await store.get<ThreadBinding>(session.owner, CODEX_THREADS, session.threadId)
+  const resumed = stored && (await resume(stored))
+  const binding = resumed ?? { id: session.threadId, nativeId: threadIdOf(await ask('thread/start', parameters)) }
+  session.nativeId = binding.nativeId
+  await store.put(session.owner, CODEX_THREADS, binding, { replace: true })
+  return binding
+}
+
+/** Notes how far Codex has read, unless the chat thread has been given another Codex thread meanwhile. */
+export async function markSeen(model: CodexModel, owner: string, seen: ThreadBinding): Promise<void> {
+  const { id, nativeId, lastMessageId } = seen
+  const { store } = model.codex.services
+  await store.compareAndSwap<ThreadBinding>(owner, CODEX_THREADS, id, { nativeId }, { lastMessageId })
+}
+
+/** A hook that can't run raises no objection. */
+async function requireCurl(env: Record<string, string>, signal: AbortSignal): Promise<void> {
+  try {
+    await promisify(execFile)('curl', ['--version'], { env, signal, windowsHide: true })
+  } catch (cause) {
+    throw new Error('墨萤的安全检查需要 curl，但它无法运行，这一轮没有开始。请先安装 curl。', { cause })
+  }
+}
+
+/** Codex runs only hooks that are trusted by their hash, and tells the hash only for a thread that has them. */
+async function trustedConfiguration(ask: Ask, { client, endpoint }: CodexSession, cwd: string): Promise<object> {
+  const command = `curl --silent --show-error --fail --request POST --data-binary @- '${endpoint}/policy'`
+  const hooks = [{ type: 'command', command }]
+  const configuration = (state: object) => ({
+    'features.hooks': true,
+    'features.mcp_tool_list_changed': true,
+    hooks: { PreToolUse: [{ matcher: '*', hooks }], Stop: [{ hooks }], state },
+    mcp_servers: { ...client.mcpServers, orvanel: { url: `${endpoint}/mcp` } },
+  })
+
+  const probe = { ephemeral: true, cwd, config: configuration({}), sandbox: 'read-only', approvalPolicy: 'never' }
+  const threadId = threadIdOf(await ask('thread/start', probe))
+  const { data } = hooksAnswerSchema.parse(await ask('hooks/list', { threadId }))
+  const ours = data.flatMap((entry) => entry.hooks).filter((hook) => hook.command === command)
+  if (ours.length === 0 || ours.some((hook) => !hook.currentHash)) {
+    throw new Error('Codex 没有加载墨萤的安全检查，这一轮没有开始。请更新 Codex 后再试。')
+  }
+  return configuration(
+    Object.fromEntries(ours.map((hook) => [hook.key, { enabled: true, trusted_hash: hook.currentHash }])),
+  )
+}
+
+function threadIdOf(answer: unknown): string {
+  return threadAnswerSchema.parse(answer).thread.id
+}

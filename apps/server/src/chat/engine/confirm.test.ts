@@ -1,0 +1,116 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import type { Store } from '#core/db/store.ts'
+import { sha256Hex } from '#core/util/hash.ts'
+import { commandProposal, testActions } from '../../../test/actions.ts'
+import { emptyStore } from '../../../test/database.ts'
+import { ACTIONS, type ActionRecord } from '../actions/types.ts'
+import { confirmAction, nativeToolCall, waitForAction } from './confirm.ts'
+
+const owner = 'ann'
+const chat = { threadId: 'thread', userMessageId: 'message', runId: 'run' }
+
+let store: Store
+beforeEach(async () => {
+  store = await emptyStore()
+})
+
+function setUp() {
+  const { actions, events, execute } = testActions(store)
+  const services = { actions, events, store, notify: vi.fn(async () => {}) }
+  const turn = new AbortController()
+  const approve = ({ id, hash }: ActionRecord) => actions.decide(owner, id, hash, 'approve')
+  const wait = (action: ActionRecord) => waitForAction(services, owner, action, turn.signal)
+  return { ...services, services, execute, turn, approve, wait }
+}
+
+const stored = ({ id }: ActionRecord) => store.get<ActionRecord>(owner, ACTIONS, id)
+
+describe('confirming', () => {
+  test('a chat gets the card at once, and the user is notified only while it awaits review', async () => {
+    const { services, notify, approve } = setUp()
+    const confirm = confirmAction(services, owner, { agentId: 'writer', chat })
+    const action = await confirm(commandProposal, 'key')
+    expect(action).toMatchObject({ status: 'awaiting_review', agentId: 'writer', chat })
+
+    await approve(action)
+    expect(await confirm(commandProposal, 'key')).toMatchObject({ status: 'succeeded', chat: { continuedAt: null } })
+    expect(notify.mock.calls).toEqual([
+      [owner, { title: '等你审批', body: action.summary.what, key: `review:${action.id}`, agentId: 'writer' }],
+    ])
+  })
+
+  test('a Codex turn waits for the outcome, which then starts no second turn', async () => {
+    const { services, turn, approve } = setUp()
+    const confirm = confirmAction(services, owner, { agentId: 'writer', chat }, turn.signal)
+    const proposed = Promise.withResolvers<ActionRecord>()
+    const outcome = nativeToolCall.run(proposed.resolve, () => confirm(commandProposal, 'key'))
+
+    await approve(await proposed.promise)
+    expect(await outcome).toMatchObject({ status: 'succeeded', chat: { continuedAt: expect.any(String) } })
+    expect(await stored(await outcome)).toEqual(await outcome)
+
+    const native = { ...commandProposal, data: { ...commandProposal.data, nativeItemId: 'item' } }
+    expect((await confirm(native, 'codex:item')).status).toBe('awaiting_review')
+  })
+
+  test('a task is told to wait until its action has succeeded', async () => {
+    const { services, actions, approve } = setUp()
+    await store.put(owner, 'tasks', { id: 'task', status: 'running' })
+    const waiting = vi.fn()
+    const confirm = confirmAction(services, owner, {
+      prepare: (proposal, key) => actions.propose(owner, proposal, { key, taskId: 'task' }),
+      waiting,
+    })
+    const told = vi.fn()
+    const action = await nativeToolCall.run(told, () => confirm(commandProposal, 'key'))
+    await approve(action)
+    await confirm(commandProposal, 'key')
+    expect(waiting.mock.calls).toEqual([[sha256Hex(sha256Hex('key'))]])
+    expect(told.mock.calls).toEqual([[action]])
+  })
+})
+
+describe('waiting', () => {
+  test('a decision from before the wait is not missed', async () => {
+    const { actions, approve, wait } = setUp()
+    const action = await actions.propose(owner, commandProposal)
+    await approve(action)
+    expect((await wait(action)).status).toBe('succeeded')
+  })
+
+  test('the wait ends when the review expires, and no earlier for an event that settles nothing', async () => {
+    const { actions, events, wait } = setUp()
+    const action = await actions.propose(owner, commandProposal, { chat })
+    await store.put(owner, ACTIONS, { id: action.id, expiresAt: new Date(Date.now() + 100).toISOString() })
+    const outcome = wait(action)
+    events.publish(owner, 'action.updated', { id: action.id, threadId: chat.threadId, agentId: 'default' })
+    expect((await outcome).status).toBe('expired')
+    expect(await stored(action)).toMatchObject({ status: 'expired', chat: { continuedAt: expect.any(String) } })
+  })
+
+  test.each([
+    [{ chat }, undefined, 'cancelled'],
+    [{}, undefined, 'denied'],
+    [{ taskId: 'task' }, 'cancelled', 'denied'],
+    [{ taskId: 'task' }, 'paused', 'awaiting_review'],
+  ])('an aborted wait for an action of %j (task %s) leaves it %s', async (origin, taskStatus, status) => {
+    const { actions, turn, wait } = setUp()
+    await store.put(owner, 'tasks', { id: 'task', status: taskStatus })
+    const action = await actions.propose(owner, commandProposal, origin)
+    const outcome = wait(action)
+    turn.abort('stopped')
+    await expect(outcome).rejects.toBe('stopped')
+    expect((await stored(action))?.status).toBe(status)
+  })
+
+  test('an action that is running when the turn stops finishes, and its chat is still owed the outcome', async () => {
+    const { actions, execute, turn, approve, wait } = setUp()
+    const action = await actions.propose(owner, commandProposal, { chat })
+    const outcome = wait(action)
+    execute.mockImplementation(() => {
+      turn.abort('stopped')
+      return outcome.then(String, (reason) => `after ${reason}`)
+    })
+    expect(await approve(action)).toMatchObject({ result: 'after stopped', chat: { continuedAt: null } })
+  })
+})

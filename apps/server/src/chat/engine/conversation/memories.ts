@@ -1,0 +1,49 @@
+import { backgroundFailure } from '#core/log/index.ts'
+import type { RunInput } from '../agent.ts'
+import type { HandOffs } from './tools/agents.ts'
+import type { ToolFamilies } from './tools/families.ts'
+import { type Turn, userJustSpoke } from './turn.ts'
+
+export interface MemoryExtractor {
+  afterTurn(owner: string, exchange: Exchange): Promise<unknown>
+}
+
+/** What the user said in a finished turn, and what was answered. */
+export interface Exchange extends Pick<Turn, 'agentId' | 'threadId' | 'runId' | 'userMessageId'> {
+  agentName: string
+  summaryProfile?: string
+  user: string
+  assistant: string
+}
+
+interface MemoryServices {
+  memoryExtractor?: MemoryExtractor
+  classmates?(): Pick<HandOffs, 'isSent'>
+  families?: Pick<ToolFamilies, 'connections'>
+}
+
+/**
+ * Hands a finished turn to memory extraction, if it began with the user's own words. A notice or a classmate's
+ * hand-off may quote any web page, which must not be remembered as something the user said. Never fails.
+ */
+export async function formMemories(services: MemoryServices, turn: Turn, input: RunInput, answer: string) {
+  const { memoryExtractor, classmates, families } = services
+  const { owner, profile, agentId, threadId, runId, userMessageId, userText } = turn
+  if (!memoryExtractor || !userJustSpoke(input) || !userText.trim() || !answer.trim()) return
+  const redact = (text: string) => families?.connections?.redact(owner, text) ?? text
+  try {
+    if (classmates?.().isSent(threadId)) return
+    await memoryExtractor.afterTurn(owner, {
+      agentId,
+      agentName: profile.name,
+      summaryProfile: profile.modelRoleOverrides.summary,
+      threadId,
+      runId,
+      userMessageId,
+      user: await redact(userText),
+      assistant: await redact(answer),
+    })
+  } catch (error) {
+    backgroundFailure('form memories', error)
+  }
+}

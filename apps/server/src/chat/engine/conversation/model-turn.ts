@@ -1,0 +1,124 @@
+import { EventType } from '@ag-ui/core'
+import { usageRecorder } from '#core/usage/usage.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { resolveApprovalReceipts } from '../../actions/receipts.ts'
+import { type OwedFlag, RESULT_OWED } from '../../threads/types.ts'
+import type { RunContext, RunInput } from '../agent.ts'
+import { confirmAction } from '../confirm.ts'
+import { MODEL_IDLE_TIMEOUT_MS, modelLoopAgent, stateSection, stateTools, visionOf } from '../model-loop/index.ts'
+import { fitHistory, fixedTokens } from './fit-history.ts'
+import type { AgentModels } from './models.ts'
+import { orElse } from './or-else.ts'
+import type { ConversationServices } from './services.ts'
+import { systemPrompt } from './system-prompt.ts'
+import { chatTools } from './tools/index.ts'
+import type { ToolTurn, Turn } from './turn.ts'
+import { turnContext, withTurnContext } from './turn-context.ts'
+
+export const CHAT_MAX_STEPS = 5000
+
+/** The one tool of a page that the model is told of. */
+const PAGE_TOOL = 'open_workspace'
+
+export interface ModelTurnOptions {
+  models: AgentModels
+  /** The run that the turn's usage is counted under. */
+  usageRunId: string
+  emit: RunContext['emit']
+}
+
+/**
+ * Gathers tools, prompt and history, runs the model loop over them, and answers with all that the model has said.
+ * It goes without whatever only adds to a turn (see `orElse`), and fails when the loop or any other read does.
+ */
+export async function modelTurn(
+  services: ConversationServices,
+  turn: Turn,
+  input: RunInput,
+  { models, usageRunId, emit }: ModelTurnOptions,
+): Promise<string> {
+  const { store, actions, history, usage } = services
+  const { owner, agentId, threadId, signal } = turn
+  const { chat } = models
+  let waitingForUser = false
+  const toolTurn = forTools(services, turn, chat, () => {
+    waitingForUser = true
+  })
+
+  // The user waits for the first word: whatever has to be read is read side by side.
+  const [offer, context, approvals, lastTurn] = await Promise.all([
+    chatTools(services, toolTurn, input.forwardedProps, models),
+    turnContext(services, turn, input.context),
+    orElse([], 'chat approval receipts', () => actions.chatActions(owner, threadId)),
+    store.get<OwedFlag>(owner, RESULT_OWED, threadId),
+  ])
+  signal.throwIfAborted()
+
+  const prompt = systemPrompt(turn.profile, offer, services.choices?.mode)
+  const pageTools = input.tools.filter(({ name }) => name === PAGE_TOOL)
+  const { messages, foldTurn } = await fitHistory(history, turn, resolveApprovalReceipts(input.messages, approvals), {
+    chat,
+    fixedTokens: fixedTokens(prompt + context + stateSection(input.state), [
+      ...pageTools,
+      ...offer.tools,
+      ...stateTools(input.state),
+    ]),
+  })
+  signal.throwIfAborted()
+
+  const profile = chat instanceof Error ? undefined : chat.profile
+  const loop = modelLoopAgent({
+    model: chat,
+    prompt,
+    tools: offer.tools,
+    foldTurn,
+    maxSteps: CHAT_MAX_STEPS,
+    stepLimitNote: zhCN.chat.stepLimit,
+    idleTimeoutMs: MODEL_IDLE_TIMEOUT_MS,
+    shouldContinue: () => !waitingForUser,
+    chatTurn: {
+      resultOwed: lastTurn?.owed === true,
+      async reportResultOwed(owed) {
+        // After a stop the flag may already be a newer turn's.
+        if (!signal.aborted) await store.put(owner, RESULT_OWED, { id: threadId, owed: owed && !waitingForUser })
+      },
+    },
+    onUsage: usage && usageRecorder(usage, { owner, runId: usageRunId, agentId, threadId, profile }, 'chat usage'),
+    native: { owner, agentId, confirm: toolTurn.confirm },
+  })
+
+  let answer = ''
+  await loop.run(
+    { ...input, messages: withTurnContext(messages, context, turn), tools: pageTools, context: [] },
+    {
+      signal,
+      emit(event) {
+        if (event.type === EventType.TEXT_MESSAGE_CONTENT || event.type === EventType.TEXT_MESSAGE_CHUNK) {
+          answer += event.delta ?? ''
+        }
+        emit(event)
+      },
+    },
+  )
+  return answer
+}
+
+function forTools(
+  services: ConversationServices,
+  turn: Turn,
+  chat: AgentModels['chat'],
+  onWaiting: () => void,
+): ToolTurn {
+  const { owner, agentId, threadId, userMessageId, runId, signal } = turn
+  // Codex waits in the tool for the user's decision. Any other model is told that the card is showing, and goes on.
+  const waitsForDecision = !(chat instanceof Error) && chat.service === 'codex'
+  const origin = { agentId, chat: { threadId, userMessageId, runId } }
+  return {
+    ...turn,
+    scope: `chat:${turn.key}`,
+    vision: visionOf(chat),
+    confirm: confirmAction(services, owner, origin, waitsForDecision ? signal : undefined),
+    before: async () => signal.throwIfAborted(),
+    onWaiting,
+  }
+}

@@ -1,0 +1,122 @@
+/** What outlasts the turn: tasks, goals, watched pages, saved artifacts, and the view of them all. */
+import {
+  type CreateTask,
+  createTaskSchema,
+  type GoalInput,
+  goalInputSchema,
+  type MonitorInput,
+  monitorInputSchema,
+} from '@assistant/domain/tasks'
+import { z } from 'zod'
+import { sha256Hex } from '#core/util/hash.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { defineTool, type ToolDefinition } from '../../tool.ts'
+import { requestKey, type Turn } from '../turn.ts'
+import type { AgentDirectory } from './agents.ts'
+
+/** What is created answers with its record. The same `key` or `id` always means the same record. */
+export interface BackgroundWork {
+  createTask(
+    owner: string,
+    task: CreateTask,
+    origin: { key: string; agentId: string; originThreadId: string },
+  ): Promise<{ id: string }>
+  createGoal(owner: string, goal: GoalInput, origin: { id: string; agentId: string }): Promise<unknown>
+  createMonitor(owner: string, monitor: MonitorInput, origin: { key: string; agentId: string }): Promise<unknown>
+  artifact(
+    owner: string,
+    artifact: Artifact,
+    origin: { key: string; agentId: string; threadId: string },
+  ): Promise<unknown>
+  /** Fails for an agent that the owner doesn't have. */
+  agentFor(owner: string, agentId: string): Promise<string>
+  /** An agent's tasks, goals and monitors, with their results. */
+  snapshot(owner: string, agentId: string): Promise<unknown>
+  /** What an agent is busy with and waiting for. */
+  activity(owner: string, agentId: string): Promise<object>
+}
+
+export type Artifact = z.output<typeof artifactParameters>
+
+const artifactParameters = z.object({
+  kind: z.enum(['plan', 'comparison', 'report']),
+  title: z.string().max(160),
+  summary: z.string().max(4000),
+  data: z.record(z.string(), z.unknown()),
+})
+
+const taskWithoutDocuments = createTaskSchema.extend({
+  kind: createTaskSchema.shape.kind.unwrap().exclude(['document']).default('agent'),
+})
+
+const statusParameters = z.object({ agentId: z.string().optional(), all: z.boolean().optional() })
+
+/** A task of the kind "document" answers a mail, so it is offered only together with the mail tools. */
+export function delegateTask(
+  background: Pick<BackgroundWork, 'createTask'>,
+  turn: Turn,
+  { documents }: { documents: boolean },
+): ToolDefinition {
+  const { owner, agentId, threadId: originThreadId } = turn
+  return defineTool({
+    name: 'delegate_task',
+    description: zhCN.chatTools.delegateTask,
+    parameters: documents ? createTaskSchema : taskWithoutDocuments,
+    execute: (task) =>
+      background.createTask(owner, task, { key: requestKey(turn, 'task', task), agentId, originThreadId }),
+  })
+}
+
+export function createGoal(background: Pick<BackgroundWork, 'createGoal'>, turn: Turn): ToolDefinition {
+  const { owner, agentId } = turn
+  return defineTool({
+    name: 'create_goal',
+    description: zhCN.chatTools.createGoal,
+    parameters: goalInputSchema,
+    execute: (goal) => background.createGoal(owner, goal, { id: sha256Hex(requestKey(turn, 'goal', goal)), agentId }),
+  })
+}
+
+export function watchPage(background: Pick<BackgroundWork, 'createMonitor'>, turn: Turn): ToolDefinition {
+  const { owner, agentId } = turn
+  return defineTool({
+    name: 'watch_page',
+    description: zhCN.chatTools.watchPage,
+    parameters: monitorInputSchema,
+    execute: (monitor) =>
+      background.createMonitor(owner, monitor, { key: requestKey(turn, 'watch', monitor), agentId }),
+  })
+}
+
+/** Within a thread, one title is one artifact. */
+export function saveArtifact(background: Pick<BackgroundWork, 'artifact'>, turn: Turn): ToolDefinition {
+  const { owner, agentId, threadId, signal } = turn
+  return defineTool({
+    name: 'save_artifact',
+    description: zhCN.tasks.tools.saveArtifact,
+    parameters: artifactParameters,
+    execute(artifact) {
+      signal.throwIfAborted()
+      return background.artifact(owner, artifact, { key: artifact.title, agentId, threadId })
+    },
+  })
+}
+
+export function agentStatus(
+  background: Pick<BackgroundWork, 'agentFor' | 'snapshot' | 'activity'>,
+  agents: Pick<AgentDirectory, 'list'>,
+  turn: Turn,
+): ToolDefinition {
+  const { owner } = turn
+  return defineTool({
+    name: 'agent_status',
+    description: zhCN.chatTools.agentStatus,
+    parameters: statusParameters,
+    async execute({ agentId, all }) {
+      if (!all) return background.snapshot(owner, await background.agentFor(owner, agentId || turn.agentId))
+      const everyone = await agents.list(owner)
+      const classmates = everyone.map(async ({ id, name }) => ({ id, name, ...(await background.activity(owner, id)) }))
+      return { classmates: await Promise.all(classmates) }
+    },
+  })
+}

@@ -1,0 +1,87 @@
+/** The tools that other parts of the system make themselves. A turn only asks for them, and gives each family its place. */
+import type { EventBus } from '#core/events/bus.ts'
+import { backgroundFailure } from '#core/log/index.ts'
+import { messageOf } from '#core/util/text.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { ForwardedProps } from '../../agent.ts'
+import type { ToolDefinition } from '../../tool.ts'
+import type { ToolTurn, Turn } from '../turn.ts'
+
+export interface ToolFamily<Given = ToolTurn> {
+  tools(turn: Given): ToolDefinition[] | Promise<ToolDefinition[]>
+  /** What the model has to know to use them. */
+  prompt?(turn: Turn): string | Promise<string>
+}
+
+type WithoutPrompt = Pick<ToolFamily, 'tools'>
+
+/** Unless it says otherwise, a family that fails, fails the turn. */
+export interface ToolFamilies {
+  computer?: ToolFamily
+  /** Its prompt depends on the user's words, so it joins the turn's context. The turn can go without that prompt. */
+  memory?: ToolFamily<MemoryTurn>
+  routines?: WithoutPrompt
+  skills?: ToolFamily
+  /** Searching and reading earlier conversations. */
+  conversations?: WithoutPrompt
+  todos?: WithoutPrompt
+  /** The turn can go without its tools, and without its prompt. */
+  mcp?: ToolFamily
+  extensions?: WithoutPrompt
+  connections?: WithoutPrompt & {
+    /** Replaces the owner's saved credentials by their references. */
+    redact(owner: string, text: string): string | Promise<string>
+  }
+  /** When its tools can't be listed, the model is told why. */
+  desktop?: Desktop
+}
+
+export interface MemoryTurn extends ToolTurn {
+  onSaved(memory: { id: string }): void
+  onForgotten(id: string): void
+}
+
+export interface Desktop {
+  /** With the id of an approval, the lease takes over the run that asked for it. */
+  lease(
+    agentId: string,
+    view: string,
+    target: { threadId: string; agentId: string },
+    approvalIds: string[],
+  ): DesktopLease
+}
+
+export interface DesktopLease extends WithoutPrompt {
+  release(reason: 'complete' | 'cancelled'): Promise<void>
+}
+
+/** Tells the owner's pages of each memory that the turn saves or forgets. */
+export function announcingMemories(events: Pick<EventBus, 'publish'>, turn: ToolTurn): MemoryTurn {
+  const { owner, threadId, agentId, userMessageId: messageId } = turn
+  return {
+    ...turn,
+    onSaved: ({ id }) => events.publish(owner, 'memory.updated', { threadId, agentId, messageId, ids: [id] }),
+    onForgotten: (id) => events.publish(owner, 'memory.updated', { agentId, ids: [id] }),
+  }
+}
+
+/** Leases the desktop until the turn ends, and lists its tools. */
+export async function leaseDesktop(
+  desktop: Desktop,
+  turn: ToolTurn,
+  { approvalIds = [] }: ForwardedProps,
+): Promise<{ tools: ToolDefinition[]; problem?: string }> {
+  const { agentId, threadId, runId, signal } = turn
+  signal.throwIfAborted()
+  const lease = desktop.lease(agentId, `chat:${runId}`, { threadId, agentId }, approvalIds)
+  signal.addEventListener('abort', () => {
+    lease
+      .release(signal.reason === 'complete' ? 'complete' : 'cancelled')
+      .catch((error: unknown) => backgroundFailure('browser run cleanup', error, true))
+  })
+  try {
+    return { tools: await lease.tools(turn) }
+  } catch (error) {
+    return { tools: [], problem: zhCN.chat.desktopUnavailable(messageOf(error)) }
+  }
+}

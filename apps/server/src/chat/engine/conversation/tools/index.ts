@@ -1,0 +1,94 @@
+import { presentChoicesTool } from '../../../zov/tool.ts'
+import type { ForwardedProps } from '../../agent.ts'
+import type { ToolDefinition } from '../../tool.ts'
+import { toolsFor } from '../../tool-registry.ts'
+import type { AgentModels } from '../models.ts'
+import { orElse } from '../or-else.ts'
+import type { ConversationServices } from '../services.ts'
+import type { ToolTurn } from '../turn.ts'
+import { handOffsOf, sendToAgent, updateProfile } from './agents.ts'
+import { cancelPendingAction } from './approvals.ts'
+import { agentStatus, createGoal, delegateTask, saveArtifact, watchPage } from './background.ts'
+import { announcingMemories, leaseDesktop, type ToolFamily } from './families.ts'
+import { fillPdf, importPdf, inspectPdf } from './pdf.ts'
+import { sendMessageTool, wakeResults } from './send-message.ts'
+import { browseWeb, searchWeb } from './web.ts'
+import { prepareEmail, prepareEvent, readCalendar, readMailThread, searchMail } from './workspace.ts'
+
+export interface ToolOffer {
+  /** In the order in which the model is told of them, their results bounded. */
+  tools: ToolDefinition[]
+  /** What the families add to the system prompt. Each may be empty. */
+  prompts: Record<'computer' | 'desktopProblem' | 'mcp' | 'skills', string>
+}
+
+/** The tools of one turn: those whose service is there and switched on. */
+export async function chatTools(
+  services: ConversationServices,
+  turn: ToolTurn,
+  props: ForwardedProps,
+  models: Pick<AgentModels, 'search'>,
+): Promise<ToolOffer> {
+  const { config, actions, files, agents, events, choices, background, families = {} } = services
+  const { owner, threadId, runId, signal } = turn
+  const workspace = config.googleWorkspace ? services.workspace : undefined
+  const search = models.search || config.webSearchEnabled ? services.search : undefined
+  const browser = config.workerUrl && config.workerToken ? services.browser : undefined
+  const handOffs = handOffsOf(services.classmates?.(), turn)
+  const userMessage = turn.userText.trim() || undefined
+  const desktop = families.desktop && leaseDesktop(families.desktop, turn, props)
+
+  const listing = Promise.all([
+    cancelPendingAction(actions, turn),
+    toolsOf(families.computer, turn),
+    choices && presentChoicesTool(choices, { owner, threadId, runId, signal, userMessage }),
+    workspace && [
+      readCalendar(workspace, turn),
+      searchMail(workspace, turn),
+      readMailThread(workspace, choices, turn),
+      prepareEmail(actions, turn),
+      prepareEvent(actions, turn),
+      importPdf(workspace, turn),
+    ],
+    inspectPdf(files, turn),
+    fillPdf(files, turn),
+    background && saveArtifact(background, turn),
+    search && searchWeb(search, models, turn),
+    browser && browseWeb(browser, choices, turn),
+    background && delegateTask(background, turn, { documents: workspace !== undefined }),
+    background && agentStatus(background, agents, turn),
+    updateProfile(agents, turn),
+    background && createGoal(background, turn),
+    background && watchPage(background, turn),
+    toolsOf(families.memory, announcingMemories(events, turn)),
+    toolsOf(families.routines, turn),
+    toolsOf(families.skills, turn),
+    toolsOf(families.conversations, turn),
+    toolsOf(families.todos, turn),
+    handOffs && sendToAgent(handOffs, turn),
+    wakeResults(props) && sendMessageTool(),
+    orElse([], 'MCP tools', () => families.mcp?.tools(turn)),
+    toolsOf(families.extensions, turn),
+    toolsOf(families.connections, turn),
+    desktop?.then(({ tools }) => tools),
+  ])
+  const [listed, computer, desktopProblem = '', mcp, skills] = await Promise.all([
+    listing,
+    pieceOf(families.computer, turn),
+    desktop?.then(({ problem }) => problem),
+    orElse('', 'MCP instructions', () => pieceOf(families.mcp, turn)),
+    pieceOf(families.skills, turn),
+  ])
+  const tools = listed.flatMap((entry) => entry ?? [])
+  return { tools: toolsFor('chat', tools), prompts: { computer, desktopProblem, mcp, skills } }
+}
+
+// Both are async so that a family that throws at once leaves none of the others' failures unhandled.
+
+async function toolsOf<Given>(family: ToolFamily<Given> | undefined, turn: Given): Promise<ToolDefinition[]> {
+  return family?.tools(turn) ?? []
+}
+
+async function pieceOf(family: ToolFamily | undefined, turn: ToolTurn): Promise<string> {
+  return family?.prompt?.(turn) ?? ''
+}

@@ -1,0 +1,51 @@
+/** PDF forms. The model gets a file's id and fields, never its signed link. */
+import { z } from 'zod'
+import type { Files } from '#core/files/files.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { ToolDefinition } from '../../tool.ts'
+import { requestKey, type Turn } from '../turn.ts'
+import { fallibleTool } from './fallible.ts'
+import type { Workspace } from './workspace.ts'
+
+export type PdfLibrary = Pick<Files, 'get' | 'fill'>
+
+const importParameters = z.object({ reference: z.string().min(1).max(1000) })
+const inspectParameters = z.object({ fileId: z.string().min(1).max(500) })
+const fillParameters = inspectParameters.extend({ fields: z.record(z.string(), z.union([z.string(), z.boolean()])) })
+
+export function importPdf(workspace: Pick<Workspace, 'importAttachment'>, turn: Turn): ToolDefinition {
+  return fallibleTool(turn, {
+    name: 'import_pdf',
+    description: zhCN.tasks.tools.importPdf,
+    parameters: importParameters,
+    async execute({ reference }) {
+      const { id, name, fields } = await workspace.importAttachment(turn.owner, reference)
+      return { id, name, fields }
+    },
+  })
+}
+
+export function inspectPdf(files: PdfLibrary, turn: Turn): ToolDefinition {
+  return fallibleTool(turn, {
+    name: 'inspect_pdf',
+    description: zhCN.tasks.tools.inspectPdf,
+    parameters: inspectParameters,
+    async execute({ fileId }) {
+      const { id, name, fields, pageCount } = await files.get(turn.owner, fileId)
+      return { id, name, fields, pageCount }
+    },
+  })
+}
+
+export function fillPdf(files: PdfLibrary, turn: Turn): ToolDefinition {
+  return fallibleTool(turn, {
+    name: 'fill_pdf',
+    description: zhCN.tasks.tools.fillPdf,
+    parameters: fillParameters,
+    async execute(args) {
+      const key = requestKey(turn, 'fill_pdf', args)
+      const { id, name, fields } = await files.fill(turn.owner, args.fileId, args.fields, key)
+      return { id, name, fields }
+    },
+  })
+}

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import type { ChatMessage } from '../../../messages/types.ts'
+import { sentMessages } from './send-message.ts'
+
+const send = (id: string, message: string) => ({
+  id,
+  type: 'function' as const,
+  function: { name: 'send_message', arguments: JSON.stringify({ message }) },
+})
+const result = (id: string): ChatMessage => ({ id: `${id}-result`, role: 'tool', toolCallId: id, content: '' })
+
+test('a result turn says only what it sent, and leaves earlier turns alone', () => {
+  const returned = { taskIds: ['task'], title: '比价', at: '2026-01-01T00:00:00.000Z' }
+  const { messages, sent } = sentMessages(
+    [
+      { id: 'old', role: 'assistant', content: '早先的话', toolCalls: [send('earlier', '早先')] },
+      result('earlier'),
+      { id: 'calls', role: 'assistant', toolCalls: [send('a', ' 降价了 '), send('blank', ' '), send('cut', '没发出')] },
+      result('a'),
+      result('blank'),
+      { id: 'musing', role: 'assistant', content: '自言自语' },
+    ],
+    new Set(['old', 'earlier-result']),
+    returned,
+  )
+
+  expect(messages.map(({ id }) => id).join(' ')).toBe('old earlier-result calls a-result a:sent blank-result musing')
+  expect(sent).toMatchObject([{ content: '降价了', kind: 'delivery', metadata: { taskIds: ['task'], returned } }])
+  expect(messages[0]?.content).toBe('早先的话')
+  expect(messages.at(-1)).toMatchObject({ content: '', kind: 'system', metadata: { unsent: '自言自语' } })
+})

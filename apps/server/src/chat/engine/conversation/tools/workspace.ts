@@ -1,0 +1,140 @@
+/** Mail and calendar: reading, within bounds, and sending at once. */
+import { type CalendarRange, calendarRangeSchema, eventDraftSchema } from '@assistant/domain/calendar'
+import { emailDraftSchema } from '@assistant/domain/mail'
+import type { Proposal } from '@assistant/domain/proposals'
+import { z } from 'zod'
+import type { FileRecord } from '#core/files/files.ts'
+import { head } from '#core/util/text.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { ActionService } from '../../../actions/service.ts'
+import type { ZovService } from '../../../zov/service.ts'
+import type { ToolDefinition } from '../../tool.ts'
+import { requestKey, type Turn } from '../turn.ts'
+import { fallibleTool } from './fallible.ts'
+
+export interface Workspace {
+  /** Of the primary calendar. `undefined` while Google isn't connected. */
+  eventsPage(owner: string, range: CalendarRange): Promise<{ events: CalendarEvent[]; truncated: boolean } | undefined>
+  searchMail(owner: string, query: string): Promise<Mail[]>
+  /** Oldest first. */
+  thread(owner: string, mailThreadId: string): Promise<Mail[]>
+  importAttachment(owner: string, reference: string): Promise<Pick<FileRecord, 'id' | 'name' | 'fields'>>
+}
+
+/** The model also gets whatever else an event holds, except its attendees. */
+export interface CalendarEvent {
+  title: string
+  location: string
+  description: string
+  attendees?: unknown
+}
+
+export interface Mail {
+  id: string
+  threadId: string
+  sender: string
+  from: string
+  subject: string
+  date: string
+  body: string
+  attachments: readonly unknown[]
+}
+
+const MAX_ITEMS = 20
+const MAX_EVENT_LINE = 500
+const MAX_EVENT_DESCRIPTION = 2000
+const MAX_SNIPPET = 240
+const MAX_MAIL_BODY = 12_000
+
+const searchParameters = z.object({ query: z.string().trim().max(500) })
+const threadParameters = z.object({ threadId: z.string().min(1).max(500) })
+
+export function readCalendar(workspace: Pick<Workspace, 'eventsPage'>, turn: Turn): ToolDefinition {
+  return fallibleTool(turn, {
+    name: 'read_calendar',
+    description: zhCN.chatTools.readCalendar,
+    parameters: calendarRangeSchema,
+    fallback: zhCN.chatTools.calendarFailed,
+    async execute(range) {
+      const page = await workspace.eventsPage(turn.owner, range)
+      if (!page) return { error: zhCN.google.disconnectedForModel }
+
+      let truncated = page.truncated || page.events.length > MAX_ITEMS
+      const cut = (text: string, units: number) => {
+        truncated ||= text.length > units
+        return head(text, units)
+      }
+      const events = page.events.slice(0, MAX_ITEMS).map(({ attendees, ...event }) => ({
+        ...event,
+        title: cut(event.title, MAX_EVENT_LINE),
+        location: cut(event.location, MAX_EVENT_LINE),
+        description: cut(event.description, MAX_EVENT_DESCRIPTION),
+      }))
+      return { calendarId: 'primary', ...range, events, truncated }
+    },
+  })
+}
+
+export function searchMail(workspace: Pick<Workspace, 'searchMail'>, turn: Turn): ToolDefinition {
+  return fallibleTool(turn, {
+    name: 'search_mail',
+    description: zhCN.chatTools.searchMail,
+    parameters: searchParameters,
+    fallback: zhCN.chatTools.mailFailed,
+    async execute({ query }) {
+      const found = await workspace.searchMail(turn.owner, query)
+      return { matches: found.slice(0, MAX_ITEMS).map(mailSummary), truncated: found.length > MAX_ITEMS }
+    },
+  })
+}
+
+/** What it has read may back a choice panel of this turn. */
+export function readMailThread(
+  workspace: Pick<Workspace, 'thread'>,
+  choices: Pick<ZovService, 'noteEvidence'> | undefined,
+  turn: Turn,
+): ToolDefinition {
+  return fallibleTool(turn, {
+    name: 'read_mail_thread',
+    description: zhCN.chatTools.readMailThread,
+    parameters: threadParameters,
+    fallback: zhCN.chatTools.threadFailed,
+    async execute({ threadId: mailThreadId }) {
+      const thread = await workspace.thread(turn.owner, mailThreadId)
+      if (thread.length > 0) await choices?.noteEvidence(turn, 'mail', mailThreadId)
+      return {
+        messages: thread.slice(-MAX_ITEMS).map((mail) => ({ ...mail, body: head(mail.body, MAX_MAIL_BODY) })),
+        truncated: thread.length > MAX_ITEMS || thread.some(({ body }) => body.length > MAX_MAIL_BODY),
+      }
+    },
+  })
+}
+
+export function prepareEmail(actions: Pick<ActionService, 'perform'>, turn: Turn): ToolDefinition {
+  return fallibleTool(turn, {
+    name: 'prepare_email',
+    description: zhCN.tasks.tools.prepareEmail,
+    parameters: emailDraftSchema,
+    execute: (data) => performOnce(actions, turn, 'email', { kind: 'email.send', data }),
+  })
+}
+
+export function prepareEvent(actions: Pick<ActionService, 'perform'>, turn: Turn): ToolDefinition {
+  return fallibleTool(turn, {
+    name: 'prepare_event',
+    description: zhCN.tasks.tools.prepareEvent,
+    parameters: eventDraftSchema,
+    execute: (data) => performOnce(actions, turn, 'event', { kind: 'calendar.create', data }),
+  })
+}
+
+/** A repeated call answers with the outcome of the first. */
+async function performOnce(actions: Pick<ActionService, 'perform'>, turn: Turn, label: string, proposal: Proposal) {
+  const origin = { key: requestKey(turn, label, proposal.data), agentId: turn.agentId }
+  const { status, result, error } = await actions.perform(turn.owner, proposal, origin)
+  return status === 'succeeded' ? { status, result } : { status, error }
+}
+
+function mailSummary({ id, threadId, sender, from, subject, date, body }: Mail) {
+  return { id, threadId, sender, from, subject, date, snippet: head(body, MAX_SNIPPET) }
+}

@@ -1,0 +1,48 @@
+/**
+ * What changes from turn to turn: the time, the page, the classmates, memories, stopped tasks. It goes at the end of
+ * the provider's copy of the history, so that all before it stays the same and can be read from the provider's cache.
+ */
+import type { Context } from '@ag-ui/core'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { withText } from '../../messages/content.ts'
+import type { ChatMessage } from '../../messages/types.ts'
+import { orElse } from './or-else.ts'
+import type { ConversationServices } from './services.ts'
+import { handOffsOf } from './tools/agents.ts'
+import type { Turn } from './turn.ts'
+
+/** Fails only when the tasks can't be read: the model might then take up again what the user has stopped. */
+export async function turnContext(
+  { store, classmates, families }: Pick<ConversationServices, 'store' | 'classmates' | 'families'>,
+  turn: Turn,
+  items: readonly Context[],
+): Promise<string> {
+  const { owner, threadId, agentId } = turn
+  const [memory, roster, stopped] = await Promise.all([
+    orElse('', 'memory section', () => families?.memory?.prompt?.(turn)),
+    orElse('', 'classmate roster', () => handOffsOf(classmates?.(), turn)?.roster(owner, { threadId, agentId })),
+    stoppedTasks(store, turn),
+  ])
+  const page = items.map(({ description, value }) => `${description}:\n${value}`).join('\n')
+  const context = zhCN.chat.turnContext(zhCN.chat.now(new Date()), memory, page, roster)
+  return stopped.length > 0 ? context + zhCN.tasks.controlledContext(JSON.stringify(stopped)) : context
+}
+
+export function withTurnContext(messages: ChatMessage[], context: string, { runId }: Turn): ChatMessage[] {
+  const last = messages.at(-1)
+  return last?.role === 'user'
+    ? messages.with(-1, { ...last, content: withText(last.content, context, 'after') })
+    : [...messages, { id: `context-${runId}`, role: 'user', content: context }]
+}
+
+/** The tasks that this agent began in this thread and that the user has paused or cancelled. */
+async function stoppedTasks(store: ConversationServices['store'], { owner, agentId, threadId }: Turn) {
+  const { rows } = await store.query<{ id: string; title: string; status: string }>(
+    `select id, data->>'title' title, data->>'status' status from records
+     where owner = $1 and kind = 'tasks' and agent_id = $2 and data->>'originThreadId' = $3
+       and data->>'status' in ('paused', 'cancelled')
+     order by updated_at desc, id collate "C"`,
+    [owner, agentId, threadId],
+  )
+  return rows
+}

@@ -1,0 +1,68 @@
+import { sha256Hex } from '#core/util/hash.ts'
+import type { AgentProfile } from '../../agents/profile.ts'
+import { type ChatMessage, isFromUser } from '../../messages/types.ts'
+import type { RunInput } from '../agent.ts'
+import type { ToolContext } from '../tool-context.ts'
+
+/** Whose turn it is, and what it answers. */
+export interface Turn {
+  owner: string
+  profile: AgentProfile
+  agentId: string
+  threadId: string
+  runId: string
+  /** Of the last message in the user's role; the run's id when there is none. */
+  userMessageId: string
+  /** That message's words, or empty when it isn't plain text. */
+  userText: string
+  /** Hangs on the user's message, not on the run: a turn that goes on after a restart, a stop or an approval has the same. */
+  key: string
+  /** Aborted at every end: with the reason "complete" when the turn has finished, else "cancelled". */
+  signal: AbortSignal
+}
+
+/** A turn as its tools see it. */
+export interface ToolTurn extends Turn, ToolContext {
+  threadId: string
+  /** Says that a card waits for the user. The turn then ends after this step, and owes no result. */
+  onWaiting(): void
+}
+
+export function turnOf(owner: string, profile: AgentProfile, input: RunInput, signal: AbortSignal): Turn {
+  const { threadId, runId } = input
+  const userMessageId = lastUserMessage(input)?.id ?? runId
+  // The notice of a stop asks for nothing new: under a key of its own, a mail that had gone out would go out again.
+  const request = input.messages.findLast(({ role, metadata }) => role === 'user' && !metadata?.stopped)
+  const key = `${threadId}:${request?.id ?? runId}`
+  return {
+    owner,
+    profile,
+    agentId: profile.id,
+    threadId,
+    runId,
+    userMessageId,
+    userText: userTextOf(input),
+    key,
+    signal,
+  }
+}
+
+export function lastUserMessage({ messages }: RunInput): ChatMessage | undefined {
+  return messages.findLast(({ role }) => role === 'user')
+}
+
+export function userTextOf(input: RunInput): string {
+  const content = lastUserMessage(input)?.content
+  return typeof content === 'string' ? content : ''
+}
+
+/** False for a turn that a notice of the system began, or that goes on with earlier work. */
+export function userJustSpoke({ messages }: RunInput): boolean {
+  const last = messages.at(-1)
+  return last !== undefined && isFromUser(last)
+}
+
+/** Equal calls in answer to one user message have one key, and so one effect. The next message gives new keys. */
+export function requestKey(turn: Turn, label: string, data: unknown): string {
+  return `${turn.key}:${label}:${sha256Hex(JSON.stringify(data))}`
+}

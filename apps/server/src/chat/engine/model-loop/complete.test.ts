@@ -1,0 +1,59 @@
+import { expect, test, vi } from 'vitest'
+import { type Answer, Hold, scriptedProvider } from '../../../../test/provider.ts'
+import type { ProviderProfile } from '../../models/profile.ts'
+import { complete } from './complete.ts'
+
+const question = { system: 'Sum up. hunter2', prompt: 'hunter2 is my key', timeoutMs: 5000 }
+
+test('answers the text without its reasoning, sends no credentials and reports the usage', async () => {
+  await using provider = await scriptedProvider([{ reasoning: 'Hm', text: 'Short', finishReason: 'eos_token' }])
+  const redactCredentials = <Value>(value: Value): Value =>
+    JSON.parse(JSON.stringify(value).replace('hunter2', 'SAVED'))
+  const onUsage = vi.fn()
+  expect(await complete({ ...provider.model(), redactCredentials }, { ...question, onUsage })).toBe('Short')
+  expect(provider.requests[0]?.body.messages).toEqual([
+    { role: 'system', content: 'Sum up. SAVED' },
+    { role: 'user', content: 'SAVED is my key' },
+  ])
+  expect(onUsage.mock.lastCall).toMatchObject([{ promptTokens: 10, completionTokens: 5 }])
+})
+
+const usage = { input_tokens: 1, output_tokens: 1 }
+const outputText = { type: 'output_text', text: 'Short', annotations: [] }
+
+test.each<[Partial<ProviderProfile>, object]>([
+  [
+    { chatCompletions: false },
+    { usage, output: [{ type: 'message', role: 'assistant', id: 'm', content: [outputText] }] },
+  ],
+  [
+    { kind: 'anthropic' },
+    { usage, type: 'message', content: [{ type: 'text', text: 'Short' }], stop_reason: 'end_turn' },
+  ],
+  [{ kind: 'gemini' }, { candidates: [{ content: { parts: [{ text: 'Short' }] }, finishReason: 'STOP' }] }],
+])('answers for %o too', async (profile, raw) => {
+  await using provider = await scriptedProvider([{ raw }])
+  expect(await complete(provider.model(profile), question)).toBe('Short')
+})
+
+test.each<[string, Answer, RegExp]>([
+  ['a refusal', { error: { status: 401, message: 'No' } }, /^401 No$/],
+  ['the output limit', { text: 'Half', finishReason: 'length' }, /length/],
+  ['an overloaded provider', { text: 'Half', finishReason: 'insufficient_system_resource' }, /insufficient/],
+  ['an answer without an end', { text: 'Half', breakOff: 'end' }, /没有收完/],
+])('fails at %s', async (_, answer, message) => {
+  await using provider = await scriptedProvider([answer])
+  await expect(complete(provider.model(), question)).rejects.toThrow(message)
+})
+
+test('fails when the time is up', async () => {
+  await using provider = await scriptedProvider([{ text: ['Half', new Hold()] }])
+  await expect(complete(provider.model(), { ...question, timeoutMs: 50 })).rejects.toMatchObject({
+    category: 'timeout',
+  })
+})
+
+test('tries again when the connection dies before the answer', async () => {
+  await using provider = await scriptedProvider([{ breakOff: 'reset' }, 'Short'])
+  expect(await complete(provider.model(), question)).toBe('Short')
+})

@@ -1,0 +1,38 @@
+import { ModelCallMeter } from '#core/usage/meter.ts'
+import { codexComplete } from '../../codex/agent/index.ts'
+import type { ResolvedModel } from '../../models/profile.ts'
+import { adapter } from '../providers/adapter.ts'
+import { modelFailure, requireWholeAnswer } from './failure.ts'
+import { toPrompt } from './prompt.ts'
+import type { CompleteOptions } from './types.ts'
+
+/** One call without tools. It answers the whole text, or fails with a `RunError`, also when the time is up. */
+export async function complete(model: ResolvedModel, { timeoutMs, ...options }: CompleteOptions): Promise<string> {
+  const timeout = new AbortController()
+  const { signal } = timeout
+  const timer = setTimeout(() => timeout.abort(new Error('模型回答超时。')), timeoutMs)
+  try {
+    if (model.service === 'codex') return await codexComplete(model, { ...options, signal })
+    return await generate(model, options, signal)
+  } catch (error) {
+    throw modelFailure(signal.aborted ? signal.reason : error)
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+async function generate(model: ResolvedModel, options: Omit<CompleteOptions, 'timeoutMs'>, abortSignal: AbortSignal) {
+  const redact = (text: string) => model.redactCredentials?.(text) ?? text
+  const question = { id: 'prompt', role: 'user', content: redact(options.prompt) } as const
+  const prompt = toPrompt(redact(options.system), [question], model.profile)
+  const meter = options.onUsage && new ModelCallMeter(model.profile.model, options.onUsage)
+  try {
+    const provider = await adapter(model, { meter })
+    const { content, finishReason, usage } = await provider.doGenerate({ prompt, abortSignal })
+    meter?.noteUsage({ promptTokens: usage.inputTokens.total, completionTokens: usage.outputTokens.total })
+    requireWholeAnswer(finishReason)
+    return content.map((part) => (part.type === 'text' ? part.text : '')).join('')
+  } finally {
+    await meter?.settle()
+  }
+}

@@ -1,0 +1,378 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { HttpAgent } from '@ag-ui/client'
+import { EventType } from '@ag-ui/core'
+import { afterEach, describe, expect, test, vi } from 'vitest'
+import type { UsageReport } from '#core/usage/meter.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { modelTurn, PICTURE, tool } from '../../../../test/model-turn.ts'
+import {
+  type Answer,
+  Hold,
+  PROVIDER_KEY,
+  pause,
+  type ScriptedProvider,
+  scriptedProvider,
+} from '../../../../test/provider.ts'
+import { BROWSER_CODEC_GUIDANCE } from '../../history/browser-lossless.ts'
+import type { ChatMessage } from '../../messages/types.ts'
+import { type AgentEvent, TOOL_STARTED } from '../agent.ts'
+import { visionOf } from './index.ts'
+
+const TOKEN = 'sk-abcdefghijklmnop1234'
+const look: Answer = { toolCalls: [{ name: 'look' }] }
+
+const systemPrompts = ({ requests }: ScriptedProvider) => requests.map(({ body }) => body.messages[0]?.content)
+const lastSent = ({ requests }: ScriptedProvider) => requests.at(-1)?.body.messages.slice(1) ?? []
+const resultsOf = (events: AgentEvent[]) =>
+  events.flatMap((event) => (event.type === EventType.TOOL_CALL_RESULT ? [event.content] : []))
+const startsOf = (events: AgentEvent[]) =>
+  events.filter((event) => event.type === EventType.CUSTOM && event.name === TOOL_STARTED)
+
+/** What the public client, which refuses events in a wrong order, makes of a turn. */
+async function pageAfter(events: AgentEvent[]): Promise<HttpAgent> {
+  const ids = { threadId: 't1', runId: 'r1' }
+  const framed = [{ type: EventType.RUN_STARTED, ...ids }, ...events, { type: EventType.RUN_FINISHED, ...ids }]
+  const body = framed.map((event) => `data: ${JSON.stringify(event)}\n\n`).join('')
+  const fetch = async () => new Response(body, { headers: { 'content-type': 'text/event-stream' } })
+  const page = new HttpAgent({ url: 'http://server.test', fetch })
+  await page.runAgent()
+  return page
+}
+
+afterEach(() => {
+  vi.unstubAllEnvs()
+})
+
+describe('a turn', () => {
+  test('thinks, speaks, runs its tools side by side and answers', async () => {
+    const calls = [
+      { name: 'slow', id: 'c1', args: { q: 1 } },
+      { name: 'quick', id: 'c2' },
+    ]
+    await using provider = await scriptedProvider([
+      { reasoning: ['Hm', 'm'], text: ['One ', 'moment'], toolCalls: calls },
+      'Done',
+    ])
+    const quickRan = Promise.withResolvers<void>()
+    const tools = [
+      tool('slow', (args) => quickRan.promise.then(() => sleep(1, { got: args }))),
+      tool('quick', () => quickRan.resolve()),
+    ]
+
+    const { events, failure } = await modelTurn({
+      model: provider.model({ reasoningField: 'reasoning_content' }),
+      tools,
+    })
+
+    expect(failure).toBeUndefined()
+    expect(startsOf(events)).toMatchObject([{ value: { toolCallId: 'c1' } }, { value: { toolCallId: 'c2' } }])
+    expect((await pageAfter(events)).messages).toMatchObject([
+      { role: 'reasoning', content: 'Hmm' },
+      {
+        role: 'assistant',
+        content: 'One moment',
+        toolCalls: [{ function: { name: 'slow', arguments: '{"q":1}' } }, { id: 'c2' }],
+      },
+      { role: 'tool', toolCallId: 'c2' },
+      { role: 'tool', toolCallId: 'c1' },
+      { role: 'assistant', content: 'Done' },
+    ])
+    expect(lastSent(provider)).toMatchObject([
+      { role: 'user', content: 'Hello' },
+      { role: 'assistant', content: 'One moment', reasoning_content: 'Hmm', tool_calls: [{ id: 'c1' }, { id: 'c2' }] },
+      { role: 'tool', tool_call_id: 'c1', content: '{"got":{"q":1}}' },
+      { role: 'tool', tool_call_id: 'c2', content: 'null' },
+    ])
+  })
+
+  test('keeps calls apart whose provider gives them the same id', async () => {
+    const again = { toolCalls: [{ name: 'look', id: 'call_0' }] }
+    await using provider = await scriptedProvider([again, again, 'Done'])
+    const { events } = await modelTurn({ model: provider.model(), tools: [tool('look')] })
+    const ids = (await pageAfter(events)).messages.flatMap((message) =>
+      message.role === 'tool' ? [message.toolCallId] : [],
+    )
+    expect(new Set(ids).size).toBe(2)
+    expect(lastSent(provider).flatMap((message) => message.tool_call_id ?? [])).toEqual(ids)
+  })
+
+  test("leaves the call of a page's tool open, and ends", async () => {
+    await using provider = await scriptedProvider([{ toolCalls: [{ name: 'open_workspace' }, { name: 'look' }] }])
+    const { events, failure } = await modelTurn(
+      { model: provider.model(), tools: [tool('look')] },
+      { tools: [{ name: 'open_workspace', description: 'Opens it' }] },
+    )
+    expect(failure).toBeUndefined()
+    expect(resultsOf(events)).toEqual(['ok'])
+    const offered = provider.requests[0]?.body.tools?.map((each) => each.function.name)
+    expect(offered).toEqual(['open_workspace', 'look', 'AGUISendStateSnapshot', 'AGUISendStateDelta'])
+  })
+
+  test('shows context and state, and passes on only the changes of state that apply', async () => {
+    const patch = (op: string, path: string) => ({
+      toolCalls: [{ name: 'AGUISendStateDelta', args: { delta: [{ op, path, value: 2 }] } }],
+    })
+    const replace = { toolCalls: [{ name: 'AGUISendStateSnapshot', args: { snapshot: { b: 1 } } }] }
+    await using provider = await scriptedProvider([replace, patch('replace', '/a'), patch('add', '/c'), 'Done'])
+    const input = { state: { a: 1 }, context: [{ description: 'Page', value: 'mail' }] }
+    const { events } = await modelTurn({ model: provider.model() }, input)
+    expect(systemPrompts(provider)[0]).toBe(
+      `Be kind.${zhCN.tasks.contextHeader}Page:\nmail\n${zhCN.tasks.stateSection('{\n  "a": 1\n}')}`,
+    )
+    expect(resultsOf(events).map((text) => JSON.parse(String(text)).success)).toEqual([true, false, true])
+    expect((await pageAfter(events)).state).toEqual({ b: 1, c: 2 })
+  })
+
+  test('takes a model spec from the environment', async () => {
+    await using provider = await scriptedProvider(['Hi'])
+    for (const [name, value] of Object.entries({ ...provider.env, MODEL_VISION: 'false' })) vi.stubEnv(name, value)
+    expect((await modelTurn({ model: 'openai/scripted' })).failure).toBeUndefined()
+    expect(provider.requests[0]?.headers.authorization).toBe(`Bearer ${PROVIDER_KEY}`)
+    expect(['openai/scripted', new Error('none'), provider.model()].map(visionOf)).toEqual([false, false, true])
+  })
+
+  test('has reported each step and each attempt when it ends', async () => {
+    await using provider = await scriptedProvider([{ error: { status: 503 } }, look, 'Done'])
+    const reports: UsageReport[] = []
+    const onUsage = (report: UsageReport) => sleep(5).then(() => void reports.push(report))
+    await modelTurn({ model: provider.model(), tools: [tool('look')], onUsage })
+    const rows = new Map(
+      reports.flatMap(({ modelCalls = [] }) => modelCalls).map((row) => [row.modelCallId + row.attempt, row]),
+    )
+    expect([...rows.values()].map(({ attempt, state }) => `${attempt} ${state}`)).toEqual([
+      '1 provider_error',
+      '2 completed',
+      '1 completed',
+    ])
+    expect(reports.at(-1)).toMatchObject({ promptTokens: 20, completionTokens: 10 })
+  })
+})
+
+describe('tool results', () => {
+  test.each([
+    ['a tool that fails', { name: 'fail' }, '{"error":"No: [redacted]"}', 1],
+    ['a secret in a result', { name: 'leak' }, '{"found":["[redacted]"]}', 1],
+    ['an unknown tool', { name: 'invented' }, expect.stringMatching(/^{"error":.*invented/), 0],
+    ['arguments that are no JSON', { name: 'leak', args: '{"a":' }, expect.stringMatching(/^{"error":.*JSON/), 0],
+    ['no arguments at all', { name: 'echo', args: '' }, '{}', 1],
+  ])('%s', async (_, call, content, starts) => {
+    await using provider = await scriptedProvider([{ toolCalls: [call] }, 'Done'])
+    const tools = [
+      tool('fail', () => Promise.reject(new Error(`No: ${TOKEN}`))),
+      tool('leak', () => ({ found: [TOKEN] })),
+      tool('echo', (args) => args),
+    ]
+    const { events, failure } = await modelTurn({ model: provider.model(), tools })
+    expect(failure).toBeUndefined()
+    expect(resultsOf(events)).toEqual([content])
+    expect(startsOf(events)).toHaveLength(starts)
+    expect(lastSent(provider).slice(1)).toMatchObject([
+      { tool_calls: [{ function: { arguments: '{}' } }] },
+      { content },
+    ])
+  })
+
+  const shot = tool('shot', () => [{ type: 'text', content: 'a' }, PICTURE, PICTURE])
+  const sentPicture = { type: 'image_url', image_url: { url: 'data:image/jpeg;base64,cGl4ZWxz' } }
+
+  test('pictures follow the results of a step in one message, and stay out of the events', async () => {
+    await using provider = await scriptedProvider([{ toolCalls: [{ name: 'shot' }, { name: 'shot' }] }, 'Done'])
+    const { events } = await modelTurn({ model: provider.model(), tools: [shot] })
+    const result = { role: 'tool', content: `a\n${zhCN.models.toolImagesFollow}` }
+    const pictures = [{ type: 'text', text: zhCN.models.toolImages }, ...Array(4).fill(sentPicture)]
+    expect(lastSent(provider).slice(2)).toMatchObject([result, result, { role: 'user', content: pictures }])
+    expect(resultsOf(events)).toEqual(['a', 'a'])
+  })
+
+  test("a model without vision gets a placeholder, for the user's pictures too", async () => {
+    await using provider = await scriptedProvider([{ toolCalls: [{ name: 'shot' }] }, 'Done'])
+    const messages: ChatMessage[] = [{ id: 'u', role: 'user', content: [PICTURE, PICTURE] }]
+    await modelTurn({ model: provider.model({ vision: false }), tools: [shot] }, { messages })
+    const { imageOmitted } = zhCN.models
+    expect(lastSent(provider).map(({ content }) => content)).toEqual([imageOmitted, null, `a\n${imageOmitted}`])
+  })
+
+  test('a name that the model made up goes back in a form that providers accept', async () => {
+    await using provider = await scriptedProvider([{ toolCalls: [{ name: 'multi_tool_use.parallel' }] }, 'Done'])
+    await modelTurn({ model: provider.model() })
+    expect(lastSent(provider)[1]?.tool_calls).toMatchObject([{ function: { name: 'multi_tool_use_parallel' } }])
+  })
+
+  test("what no provider takes is left out of the user's message", async () => {
+    await using provider = await scriptedProvider(['Done'])
+    const content: ChatMessage['content'] = [
+      { type: 'text', text: 'half \ud83d' },
+      { type: 'text', text: ' ' },
+      { type: 'image', source: { type: 'data', value: sentPicture.image_url.url } },
+      { type: 'image', source: { type: 'url', value: '/api/files/1' } },
+      { type: 'audio', source: { type: 'data', value: 'AA', mimeType: 'audio/ogg' } },
+    ]
+    await modelTurn({ model: provider.model() }, { messages: [{ id: 'u', role: 'user', content }] })
+    const omitted = { type: 'text', text: zhCN.models.imageOmitted }
+    expect(lastSent(provider)[0]?.content).toEqual([
+      { type: 'text', text: 'half \ufffd' },
+      sentPicture,
+      omitted,
+      omitted,
+    ])
+  })
+})
+
+describe('steps', () => {
+  test('at the limit the model closes without tools, and the run fails', async () => {
+    await using provider = await scriptedProvider(() => look)
+    const options = { model: provider.model(), tools: [tool('look')], maxSteps: 3, stepLimitNote: 'Say "go on".' }
+    const { events, failure } = await modelTurn(options)
+    expect(failure).toMatchObject({ message: 'Say "go on".', code: 'OV-MODEL-STEP_LIMIT' })
+    expect(provider.requests.map(({ body }) => body.tools !== undefined)).toEqual([true, true, true, false])
+    expect(systemPrompts(provider)[3]).toBe(`Be kind.\n\n${zhCN.chat.stepLimitSummary}`)
+    expect(resultsOf(events)).toHaveLength(3)
+  })
+
+  test.each([
+    ['an answer in the last step', [look, 'Done'], { stepLimitNote: 'limit' }],
+    ['a limit without a note', [look, look], {}],
+    ['a caller who has had enough', [look], { stepLimitNote: 'limit', shouldContinue: () => false }],
+  ])('%s ends the run well', async (_, script, options) => {
+    await using provider = await scriptedProvider(script)
+    const { failure } = await modelTurn({ model: provider.model(), tools: [tool('look')], maxSteps: 2, ...options })
+    expect(failure).toBeUndefined()
+    expect(provider.requests).toHaveLength(script.length)
+  })
+
+  const { acknowledgeTools, unreportedResult } = zhCN.chat
+
+  test.each([
+    ['silent tools', false, [look, look, 'Done'], ['', acknowledgeTools, ''], false],
+    ['words first', false, [{ ...look, text: 'Sure' }, ' '], ['', ''], true],
+    ['a result still owed', true, [{ ...look, text: '\n' }, 'Done'], [unreportedResult, acknowledgeTools], false],
+  ])('reminds the model to speak: %s', async (_, resultOwed, script, notes, owed) => {
+    await using provider = await scriptedProvider(script)
+    const reportResultOwed = vi.fn(async () => {})
+    await modelTurn({ model: provider.model(), tools: [tool('look')], chatTurn: { resultOwed, reportResultOwed } })
+    expect(systemPrompts(provider)).toEqual(notes.map((note) => `Be kind.\n\n${note}`.trim()))
+    expect(reportResultOwed.mock.calls).toEqual([[owed]])
+  })
+})
+
+describe('what a call sends', () => {
+  test('is folded anew from the whole turn, and whole when folding fails', async () => {
+    await using provider = await scriptedProvider([look, 'Done'])
+    const foldTurn = async (messages: ChatMessage[]): Promise<ChatMessage[]> => {
+      if (messages.length > 1) throw new Error('No summary')
+      return [{ id: 'fold', role: 'user', content: 'Summary' }]
+    }
+    await modelTurn({ model: provider.model(), tools: [tool('look')], foldTurn })
+    expect(provider.requests.map(({ body }) => body.messages[1]?.content)).toEqual(['Summary', 'Hello'])
+  })
+
+  test('holds no saved credential, wherever it stood', async () => {
+    const leaky = { reasoning: 'hunter2', text: 'hunter2', toolCalls: [{ name: 'look', args: { key: 'hunter2' } }] }
+    await using provider = await scriptedProvider([leaky, 'Done'])
+    const redactCredentials = <Value>(value: Value): Value =>
+      JSON.parse(JSON.stringify(value).replaceAll('hunter2', 'SAVED'))
+    await modelTurn({
+      model: { ...provider.model({ reasoningField: 'reasoning_content' }), redactCredentials },
+      prompt: 'hunter2',
+      tools: [tool('look', () => 'hunter2')],
+      foldTurn: async (messages) => [{ id: 'fold', role: 'user', content: 'hunter2' }, ...messages.slice(1)],
+    })
+    expect(JSON.stringify(provider.requests[1]?.body).match(/hunter2|SAVED/g)).toEqual(Array(6).fill('SAVED'))
+  })
+
+  test('packs browser snapshots and explains them last', async () => {
+    const elements = Array.from({ length: 100 }, (_, id) => ({
+      accessibleName: 'A long name that every button repeats',
+      id,
+    }))
+    const snapshot = { snapshotId: 's', documentKey: 'd', elements }
+    await using provider = await scriptedProvider([{ toolCalls: [{ name: 'cu_browser_open' }] }, 'Done'])
+    const tools = [tool('cu_browser_open', () => snapshot)]
+    const { events } = await modelTurn({ model: provider.model(), tools, maxSteps: 1, stepLimitNote: 'limit' })
+    expect(systemPrompts(provider)).toEqual([
+      `Be kind.\n\n${BROWSER_CODEC_GUIDANCE}`,
+      `Be kind.\n\n${zhCN.chat.stepLimitSummary}\n\n${BROWSER_CODEC_GUIDANCE}`,
+    ])
+    expect(lastSent(provider).at(-1)?.content).toContain('orvanel.browser.snapshot.v3')
+    expect(resultsOf(events)).toEqual([JSON.stringify(snapshot)])
+  })
+})
+
+describe('failures', () => {
+  test.each<[string, Answer, string, number]>([
+    ['a refused key', { error: { status: 401, message: `Wrong: ${TOKEN}` } }, 'auth', 1],
+    ['a bad request', { error: { status: 400 } }, 'bad_request', 1],
+    ['a rate limit', { error: { status: 429 } }, 'rate', 3],
+    ['an error inside the stream', { raw: [{ error: { message: 'Later', code: 503 } }] }, 'busy', 1],
+    ['a dead connection', { ...look, text: 'Half', breakOff: 'reset' }, 'network', 1],
+    ['a stream that just ends', { ...look, breakOff: 'end' }, 'unknown', 1],
+    ['an answer cut at the output limit', { ...look, finishReason: 'length' }, 'unknown', 1],
+  ])('%s fails the run and runs no tool', async (_, answer, category, attempts) => {
+    await using provider = await scriptedProvider(() => answer)
+    const { events, failure } = await modelTurn({ model: provider.model(), tools: [tool('look')] })
+    const message = expect.not.stringContaining(TOKEN)
+    expect(failure).toMatchObject({ name: 'RunError', message, category, code: `OV-MODEL-${category.toUpperCase()}` })
+    expect(provider.requests).toHaveLength(attempts)
+    expect(startsOf(events)).toEqual([])
+  })
+
+  test('a model that could not be resolved fails the run with its message', async () => {
+    const message = zhCN.models.missingKey('default', 'env:OPENAI_API_KEY')
+    expect((await modelTurn({ model: new Error(message) })).failure).toMatchObject({ message, category: 'auth' })
+  })
+
+  test.each([
+    ['before its first byte', () => new Promise<never>(() => {})],
+    ['in mid-answer', () => ({ text: ['Half', new Hold()] })],
+  ])('a model that falls silent %s is cut off', async (_, script) => {
+    await using provider = await scriptedProvider(script)
+    const { failure } = await modelTurn({ model: provider.model(), idleTimeoutMs: 150 })
+    expect(failure).toMatchObject({
+      message: zhCN.chat.modelIdleTimeout,
+      code: 'OV-MODEL-TIMEOUT',
+      category: 'timeout',
+    })
+    await provider.requests[0]?.closed
+  })
+
+  test('neither a slow tool nor a slow answer counts as silence', async () => {
+    await using provider = await scriptedProvider([
+      look,
+      {
+        text: Array(20)
+          .fill(['word', pause(25)])
+          .flat(),
+      },
+    ])
+    const { failure } = await modelTurn({
+      model: provider.model(),
+      tools: [tool('look', () => sleep(450))],
+      idleTimeoutMs: 400,
+    })
+    expect(failure).toBeUndefined()
+  })
+
+  test('a stop hangs up on the provider', async () => {
+    const hold = new Hold()
+    await using provider = await scriptedProvider([{ text: ['Half', hold] }])
+    const stop = new AbortController()
+    const turn = modelTurn({ model: provider.model() }, {}, stop.signal)
+    await hold.reached
+    stop.abort()
+    await Promise.all([turn, provider.requests[0]?.closed])
+  })
+
+  test('after a stop no tool starts, and one that was cut short is not said to have failed', async () => {
+    await using provider = await scriptedProvider([{ toolCalls: [{ name: 'send' }, { name: 'look' }] }])
+    const stop = new AbortController()
+    const send = tool('send', () => {
+      stop.abort()
+      stop.signal.throwIfAborted()
+    })
+    const { events } = await modelTurn({ model: provider.model(), tools: [send, tool('look')] }, {}, stop.signal)
+    await sleep(1)
+    expect(startsOf(events)).toHaveLength(1)
+    expect(resultsOf(events)).toEqual([])
+    expect(provider.requests).toHaveLength(1)
+  })
+})

@@ -1,0 +1,80 @@
+import { backgroundFailure } from '#core/log/index.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { codexAgent } from '../../codex/agent/index.ts'
+import { profileFromSpec, type ResolvedModel, resolveKey } from '../../models/profile.ts'
+import { type Agent, type RunContext, RunError, type RunInput } from '../agent.ts'
+import { modelHistory } from '../model-history.ts'
+import { modelFailure } from './failure.ts'
+import { ModelCalls } from './model-calls.ts'
+import { stateSection } from './state.ts'
+import { Toolbox } from './toolbox.ts'
+import type { LoopOptions } from './types.ts'
+
+/**
+ * An agent that asks a model, runs the tools it calls and asks again, until the model answers without a call.
+ * A tool that fails doesn't end the run: the model reads why. Any other failure rejects with a `RunError`.
+ * However a run ends, its usage has been reported by then.
+ */
+export function modelLoopAgent(options: LoopOptions): Agent {
+  return {
+    async run(input, run) {
+      try {
+        const model = resolveModel(options.model)
+        if (model.service === 'codex') await codexAgent(model, options).run(input, run)
+        else await runTurn(model, options, input, run)
+      } catch (error) {
+        throw modelFailure(error)
+      }
+    },
+  }
+}
+
+/** Whether the model takes pictures. Fails for a spec that can't be resolved. */
+export function visionOf(model: LoopOptions['model']): boolean {
+  return !(model instanceof Error) && resolveModel(model).profile.vision
+}
+
+async function runTurn(model: ResolvedModel, options: LoopOptions, input: RunInput, run: RunContext): Promise<void> {
+  const { maxSteps, stepLimitNote, chatTurn } = options
+  const system = systemText(options.prompt, input)
+  const toolbox = new Toolbox(options.tools, input, run, model.profile)
+  const calls = new ModelCalls(model, options, input, run)
+  let messages = modelHistory(input.messages)
+  /** Reminds the model, for one step, of what the user is waiting to hear. */
+  let note = chatTurn?.resultOwed ? zhCN.chat.unreportedResult : ''
+  let resultOwed = false
+  let step = 0
+
+  try {
+    for (; step < maxSteps; step++) {
+      const answer = await calls.ask({ system: [system, note], messages, tools: toolbox.offered })
+      const results = await toolbox.run(answer.calls)
+      messages = [...messages, ...answer.messages, ...results]
+      resultOwed = results.length > 0 || (resultOwed && !answer.text.trim())
+      note = chatTurn && step === 0 && !answer.spokeFirst ? zhCN.chat.acknowledgeTools : ''
+
+      const pageAnswers = answer.calls.some((call) => toolbox.isForPage(call))
+      if (results.length === 0 || pageAnswers || options.shouldContinue?.() === false) break
+    }
+
+    const outOfSteps = step === maxSteps && stepLimitNote !== undefined
+    if (outOfSteps) {
+      const closing = await calls.ask({ system: [system, note, zhCN.chat.stepLimitSummary], messages })
+      resultOwed &&= !closing.text.trim()
+    }
+    await chatTurn?.reportResultOwed(resultOwed).catch((error: unknown) => backgroundFailure('result owed', error))
+    if (outOfSteps) throw new RunError(stepLimitNote, 'OV-MODEL-STEP_LIMIT')
+  } finally {
+    await calls.settle()
+  }
+}
+
+function resolveModel(model: LoopOptions['model']): ResolvedModel {
+  if (model instanceof Error) throw model
+  return typeof model === 'string' ? resolveKey(profileFromSpec(model, process.env), process.env) : model
+}
+
+function systemText(prompt: string, { context, state }: RunInput): string {
+  const items = context.map(({ description, value }) => `${description}:\n${value}\n`).join('')
+  return prompt + (items && zhCN.tasks.contextHeader + items) + stateSection(state)
+}

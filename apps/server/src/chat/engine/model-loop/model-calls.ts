@@ -1,0 +1,128 @@
+import type { LanguageModelV4FinishReason, LanguageModelV4FunctionTool } from '@ai-sdk/provider'
+import { backgroundFailure } from '#core/log/index.ts'
+import { ModelCallMeter } from '#core/usage/meter.ts'
+import { BROWSER_CODEC_GUIDANCE, encodeBrowserMessages } from '../../history/browser-lossless.ts'
+import type { ChatMessage } from '../../messages/types.ts'
+import type { ResolvedModel } from '../../models/profile.ts'
+import type { RunContext, RunInput } from '../agent.ts'
+import { adapter } from '../providers/adapter.ts'
+import type { Adapter, AssistantPart, ModelCall, PromptMessage } from '../providers/provider.ts'
+import { Answer } from './answer.ts'
+import { requireWholeAnswer } from './failure.ts'
+import { IdleTimeout } from './idle-timeout.ts'
+import { toPrompt } from './prompt.ts'
+import type { LoopOptions } from './types.ts'
+
+export interface Question {
+  /** The system prompt and the notes for this step. */
+  system: string[]
+  messages: ChatMessage[]
+  tools?: LanguageModelV4FunctionTool[]
+}
+
+type CallOptions = Pick<LoopOptions, 'idleTimeoutMs' | 'foldTurn' | 'onUsage'>
+
+/** The calls that one run makes to its model, metered and timed. */
+export class ModelCalls {
+  readonly #model: ResolvedModel
+  readonly #options: CallOptions
+  readonly #threadId: string
+  readonly #run: RunContext
+  readonly #meter: ModelCallMeter | undefined
+  readonly #callIds: Set<string>
+  /** The answers of this run, by message id. */
+  readonly #given = new Map<string, AssistantPart[]>()
+  #adapter: Adapter | undefined
+  #explainSnapshots = false
+
+  constructor(model: ResolvedModel, options: CallOptions, input: RunInput, run: RunContext) {
+    this.#model = model
+    this.#options = options
+    this.#threadId = input.threadId
+    this.#run = run
+    this.#meter = options.onUsage && new ModelCallMeter(model.profile.model, options.onUsage)
+    this.#callIds = new Set(input.messages.flatMap(({ toolCalls = [] }) => toolCalls.map(({ id }) => id)))
+  }
+
+  /** Emits the answer as it comes. Fails when the provider does, falls silent, or ends before the answer is whole. */
+  async ask(question: Question): Promise<Answer> {
+    const prompt = await this.#prompt(question)
+    const idle = new IdleTimeout(this.#options.idleTimeoutMs)
+    const abortSignal = AbortSignal.any([this.#run.signal, idle.signal])
+    try {
+      const answer = await this.#stream({ prompt, tools: question.tools, abortSignal }, idle)
+      this.#given.set(answer.id, answer.parts)
+      return answer
+    } catch (error) {
+      throw abortSignal.aborted ? abortSignal.reason : error
+    } finally {
+      idle.pause()
+    }
+  }
+
+  /** Settles once the usage of all calls has been reported. */
+  async settle(): Promise<void> {
+    await this.#meter?.settle()
+  }
+
+  /** The copy that one call sends: folded, then without credentials, then with its browser snapshots packed. */
+  async #prompt({ system, messages, tools = [] }: Question): Promise<PromptMessage[]> {
+    const encoded = encodeBrowserMessages(this.#redact(await this.#fold(messages)))
+    this.#explainSnapshots ||= encoded.changed > 0 || tools.some(({ name }) => /^(cu_)?browser_/.test(name))
+    const texts = this.#explainSnapshots ? [...system, BROWSER_CODEC_GUIDANCE] : system
+    // One system message, since some servers take no more.
+    return toPrompt(this.#redact(texts.filter(Boolean).join('\n\n')), encoded.messages, {
+      vision: this.#model.profile.vision,
+      // Signed reasoning is refused when it has been changed, and holds only what its provider wrote itself.
+      asGiven: (id) => this.#given.get(id)?.map((part) => (isSignedReasoning(part) ? part : this.#redact(part))),
+    })
+  }
+
+  async #fold(messages: ChatMessage[]): Promise<ChatMessage[]> {
+    try {
+      return (await this.#options.foldTurn?.(messages)) ?? messages
+    } catch (error) {
+      backgroundFailure('fold turn', error)
+      return messages
+    }
+  }
+
+  #redact<Value>(value: Value): Value {
+    return this.#model.redactCredentials?.(value) ?? value
+  }
+
+  async #stream(call: ModelCall, idle: IdleTimeout): Promise<Answer> {
+    this.#adapter ??= await adapter(this.#model, { meter: this.#meter, sessionId: this.#threadId })
+    this.#run.signal.throwIfAborted()
+    this.#meter?.beginStep()
+    idle.resume()
+    const { stream } = await this.#adapter.doStream(call)
+    const answer = new Answer(this.#run.emit, this.#callIds)
+    let finish: LanguageModelV4FinishReason | undefined
+    try {
+      for await (const part of stream) {
+        if (part.type === 'error') throw part.error
+        // A ping shows that the connection is alive, not that the model is.
+        if (part.type !== 'ping') idle.resume()
+        if (part.type === 'finish') {
+          finish = part.finishReason
+          this.#meter?.noteUsage({
+            promptTokens: part.usage.inputTokens.total,
+            completionTokens: part.usage.outputTokens.total,
+          })
+        }
+        answer.add(part)
+      }
+    } finally {
+      // After a failure the run's caller closes texts and calls, but not reasoning.
+      answer.endReasoning()
+    }
+    requireWholeAnswer(finish)
+    answer.end()
+    return answer
+  }
+}
+
+function isSignedReasoning(part: AssistantPart): boolean {
+  return part.type === 'reasoning' && part.providerOptions !== undefined
+}

@@ -1,0 +1,99 @@
+/** From our messages to those of a provider call. */
+import type {
+  LanguageModelV4FilePart,
+  LanguageModelV4TextPart,
+  LanguageModelV4ToolResultOutput,
+} from '@ai-sdk/provider'
+import { isRecord, parseJson } from '#core/util/json.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { type Content, type MediaPart, parsePartList, partText, textOf } from '../../messages/content.ts'
+import type { ChatMessage, ToolCall } from '../../messages/types.ts'
+import type { AssistantPart, PromptMessage } from '../providers/provider.ts'
+import { withoutImages } from './tool-results.ts'
+
+/** The kinds that every API takes. */
+const PICTURE_TYPES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp'])
+
+export interface PromptOptions {
+  vision: boolean
+  /** An answer of the running turn as it came. Providers want it back in its order and with their signatures. */
+  asGiven?(messageId: string): AssistantPart[] | undefined
+}
+
+/** `messages` are as `modelHistory` leaves them. Reasoning goes with the assistant's messages that follow it. */
+export function toPrompt(system: string, messages: readonly ChatMessage[], options: PromptOptions): PromptMessage[] {
+  const prompt: PromptMessage[] = system ? [{ role: 'system', content: system.toWellFormed() }] : []
+  const toolNames = new Map<string, string>()
+  let reasoning = ''
+
+  for (const message of messages) {
+    const { role, content = '', toolCalls = [], toolCallId = '' } = message
+    if (role === 'reasoning') {
+      reasoning += textOf(content, '')
+    } else if (role === 'assistant') {
+      for (const call of toolCalls) toolNames.set(call.id, plainName(call.function.name))
+      prompt.push({ role, content: options.asGiven?.(message.id) ?? assistantParts(message, reasoning) })
+    } else if (role === 'user') {
+      reasoning = ''
+      prompt.push({ role, content: contentParts(content, options) })
+    } else if (role === 'tool') {
+      reasoning = ''
+      const toolName = toolNames.get(toolCallId) ?? ''
+      const result = { type: 'tool-result', toolCallId, toolName, output: toolOutput(content, options) } as const
+      // Gemini wants the results of one step in one message.
+      const last = prompt.at(-1)
+      if (last?.role === 'tool') last.content.push(result)
+      else prompt.push({ role, content: [result] })
+    }
+  }
+  return prompt
+}
+
+/** Arguments that are no JSON object go back as an empty one, or some providers refuse the whole history. */
+export function callPart({ id, function: { name, arguments: text } }: ToolCall): AssistantPart {
+  const input = parseJson(text)
+  return { type: 'tool-call', toolCallId: id, toolName: plainName(name), input: isRecord(input) ? input : {} }
+}
+
+/** A model may make up a name such as "functions.search", which providers refuse in every later history. */
+function plainName(name: string): string {
+  return name.replace(/[^\w-]/g, '_')
+}
+
+function assistantParts({ content, toolCalls = [] }: ChatMessage, reasoning: string): AssistantPart[] {
+  const thought: AssistantPart[] = reasoning ? [{ type: 'reasoning', text: reasoning.toWellFormed() }] : []
+  return [...thought, ...textParts(textOf(content, '\n')), ...toolCalls.map(callPart)]
+}
+
+function toolOutput(content: Content, options: PromptOptions): LanguageModelV4ToolResultOutput {
+  const parts = contentParts(typeof content === 'string' ? (parsePartList(content) ?? content) : content, options)
+  return parts.every((part) => part.type === 'text')
+    ? { type: 'text', value: parts.map((part) => part.text).join('\n') }
+    : { type: 'content', value: parts }
+}
+
+/** Media that the model can't take become a placeholder: sent as they are, they would fail every later turn too. */
+function contentParts(content: Content, { vision }: PromptOptions) {
+  if (typeof content === 'string') return textParts(content)
+  const parts = vision ? content : withoutImages(content)
+  return parts.flatMap((part): (LanguageModelV4TextPart | LanguageModelV4FilePart)[] => {
+    if (part.type === 'text') return textParts(partText(part))
+    return [(vision && picturePart(part)) || { type: 'text', text: zhCN.models.imageOmitted }]
+  })
+}
+
+/** Providers refuse a blank text, and one with half an emoji. */
+function textParts(text: string): LanguageModelV4TextPart[] {
+  return text.trim() ? [{ type: 'text', text: text.toWellFormed() }] : []
+}
+
+function picturePart({ type, source }: MediaPart): LanguageModelV4FilePart | undefined {
+  const dataUrl = /^data:([^;,]+);base64,/.exec(source.value)
+  const mediaType = dataUrl?.[1] ?? source.mimeType ?? 'image/png'
+  if (type !== 'image' || !PICTURE_TYPES.has(mediaType)) return undefined
+  if (dataUrl || source.type === 'data') {
+    return { type: 'file', mediaType, data: { type: 'data', data: source.value.slice(dataUrl?.[0].length) } }
+  }
+  const url = URL.parse(source.value)
+  return url && /^https?:$/.test(url.protocol) ? { type: 'file', mediaType, data: { type: 'url', url } } : undefined
+}

@@ -1,0 +1,55 @@
+/** The state that a page shares with the model: shown in the system prompt, changed through two tools. */
+import { EventType } from '@ag-ui/core'
+import { z } from 'zod'
+import { messageOf } from '#core/util/text.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { RunContext } from '../agent.ts'
+import { applyStatePatch } from '../state-patch.ts'
+import { defineTool, type ToolDefinition } from '../tool.ts'
+
+const texts = zhCN.tasks.state
+
+const snapshotArguments = z.object({ snapshot: z.unknown().optional().describe(texts.snapshotArg) })
+const operation = z.object({
+  op: z.enum(['add', 'replace', 'remove']).describe(texts.op),
+  path: z.string().describe(texts.path),
+  value: z.unknown().optional().describe(texts.value),
+})
+const deltaArguments = z.object({ delta: z.array(operation).describe(texts.deltaArg) })
+
+export function stateSection(state: unknown): string {
+  const empty = state === undefined || state === null || (typeof state === 'object' && Object.keys(state).length === 0)
+  return empty ? '' : zhCN.tasks.stateSection(JSON.stringify(state, null, 2))
+}
+
+/** They keep a copy of the state, so that a patch that doesn't apply goes back to the model and never to the page. */
+export function stateTools(initial: unknown, emit?: RunContext['emit']): ToolDefinition[] {
+  let state: unknown = initial ?? {}
+  return [
+    defineTool({
+      name: 'AGUISendStateSnapshot',
+      description: texts.snapshot,
+      parameters: snapshotArguments,
+      execute({ snapshot }) {
+        state = snapshot ?? {}
+        emit?.({ type: EventType.STATE_SNAPSHOT, snapshot: state })
+        return { success: true, snapshot: state }
+      },
+    }),
+    defineTool({
+      name: 'AGUISendStateDelta',
+      description: texts.delta,
+      parameters: deltaArguments,
+      execute({ delta }) {
+        try {
+          state = applyStatePatch(state, delta)
+        } catch (error) {
+          return { success: false, error: zhCN.models.badStatePatch(messageOf(error).split('\n')[0] ?? '') }
+        }
+        const operations = delta.map(({ op, path, value }) => (op === 'remove' ? { op, path } : { op, path, value }))
+        emit?.({ type: EventType.STATE_DELTA, delta: operations })
+        return { success: true, delta }
+      },
+    }),
+  ]
+}

@@ -1,0 +1,77 @@
+import { randomUUID } from 'node:crypto'
+import { EventType } from '@ag-ui/core'
+import type { LanguageModelV4FunctionTool } from '@ai-sdk/provider'
+import { redactText } from '#core/log/index.ts'
+import { parseJson } from '#core/util/json.ts'
+import { messageOf } from '#core/util/text.ts'
+import { type Content, isPartList } from '../../messages/content.ts'
+import type { ChatMessage, ToolCall } from '../../messages/types.ts'
+import { type RunContext, type RunInput, TOOL_STARTED } from '../agent.ts'
+import { jsonSchemaOf, type ToolDefinition } from '../tool.ts'
+import { stateTools } from './state.ts'
+import { maskResult, resultText, textOnlyToolResult, withoutImages } from './tool-results.ts'
+
+const NO_PARAMETERS = { type: 'object', properties: {} }
+
+/** The tools of one run: the page's, the server's and the two for the state. */
+export class Toolbox {
+  /** As the model is told of them. */
+  readonly offered: LanguageModelV4FunctionTool[]
+  readonly #own: Map<string, ToolDefinition>
+  readonly #pageNames: Set<string>
+  readonly #run: RunContext
+  readonly #vision: boolean
+
+  constructor(tools: ToolDefinition[], input: RunInput, run: RunContext, { vision }: { vision: boolean }) {
+    this.#own = new Map([...tools, ...stateTools(input.state, run.emit)].map((tool) => [tool.name, tool]))
+    const pageTools = input.tools.filter(({ name }) => !this.#own.has(name))
+    this.#pageNames = new Set(pageTools.map(({ name }) => name))
+    this.#run = run
+    this.#vision = vision
+    this.offered = [...pageTools, ...this.#own.values()].map(({ name, description, parameters }) => ({
+      type: 'function',
+      name,
+      description,
+      inputSchema: jsonSchemaOf({ parameters: parameters ?? NO_PARAMETERS }),
+    }))
+  }
+
+  /** Such a call is left without a result: only then does the page run it, and it answers in a run of its own. */
+  isForPage(call: ToolCall): boolean {
+    return this.#pageNames.has(call.function.name)
+  }
+
+  /**
+   * Runs the server's calls side by side, emits each result when it is there, and answers them in the order of the
+   * calls. What goes wrong in a tool becomes its result. Fails only when the run is stopped: no tool starts after that.
+   */
+  run(calls: ToolCall[]): Promise<ChatMessage[]> {
+    return Promise.all(calls.filter((call) => !this.isForPage(call)).map((call) => this.#answer(call)))
+  }
+
+  async #answer(call: ToolCall): Promise<ChatMessage> {
+    this.#run.signal.throwIfAborted()
+    const content = await this.#execute(call).catch((error: unknown) => {
+      // A tool that the stop has cut short didn't fail: the caller tells the model that it may have had its effect.
+      this.#run.signal.throwIfAborted()
+      return resultText({ error: redactText(messageOf(error)) })
+    })
+    const result = { role: 'tool', toolCallId: call.id } as const
+    const id = randomUUID()
+    this.#run.emit(
+      textOnlyToolResult({ type: EventType.TOOL_CALL_RESULT, ...result, messageId: id, content: resultText(content) }),
+    )
+    return { ...result, id, content }
+  }
+
+  async #execute({ id, function: { name, arguments: text } }: ToolCall): Promise<Content> {
+    const tool = this.#own.get(name)
+    if (!tool) throw new Error(`没有名为 ${name} 的工具。`)
+    const args = parseJson(text)
+    if (args === undefined) throw new Error('参数不是有效的 JSON，工具没有执行。')
+    this.#run.emit({ type: EventType.CUSTOM, name: TOOL_STARTED, value: { toolCallId: id } })
+    const result = await tool.execute(args)
+    const masked = maskResult(this.#vision ? result : withoutImages(result))
+    return isPartList(masked) ? masked : resultText(masked)
+  }
+}

@@ -1,0 +1,133 @@
+/** Every tool the system knows: where it may be offered, and how much of its result reaches the model. */
+import { z } from 'zod'
+import { head } from '#core/util/text.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { isPartList, textOf } from '../messages/content.ts'
+import { resultText } from './model-loop/tool-results.ts'
+import type { ToolDefinition } from './tool.ts'
+
+/** Who offers a tool: the agent of a chat turn, or that of a background task. */
+export type ToolEntry = 'chat' | 'task'
+
+const CHAT: readonly ToolEntry[] = ['chat']
+const TASK: readonly ToolEntry[] = ['task']
+const BOTH: readonly ToolEntry[] = ['chat', 'task']
+
+export const toolEntries: Readonly<Record<string, readonly ToolEntry[]>> = {
+  cancel_pending_action: CHAT,
+  read_calendar: CHAT,
+  search_mail: CHAT,
+  read_mail_thread: BOTH,
+  search_web: BOTH,
+  browse_web: BOTH,
+  delegate_task: CHAT,
+  agent_status: CHAT,
+  update_profile: CHAT,
+  create_goal: CHAT,
+  watch_page: CHAT,
+  send_to_agent: CHAT,
+  send_message: CHAT,
+  remember_memory: CHAT,
+  remember_fact: CHAT,
+  update_memory: BOTH,
+  forget_memory: CHAT,
+  list_memories: BOTH,
+  create_routine: CHAT,
+  update_routine: CHAT,
+  delete_routine: CHAT,
+  list_routines: CHAT,
+  save_skill: BOTH,
+  read_skill: BOTH,
+  delete_skill: BOTH,
+  find_connections: BOTH,
+  request_connection: BOTH,
+  list_tools: BOTH,
+  call_tool: BOTH,
+  cancel_connection: BOTH,
+  find_extension: BOTH,
+  inspect_extension: BOTH,
+  install_extension: BOTH,
+  import_extensions: BOTH,
+  list_extensions: BOTH,
+  read_skill_file: BOTH,
+  set_extension_enabled: BOTH,
+  remove_extension: BOTH,
+  search_conversations: BOTH,
+  read_conversation_message: BOTH,
+  todo_write: CHAT,
+  present_choices: CHAT,
+  set_plan: TASK,
+  read_workspace: TASK,
+  import_pdf: BOTH,
+  inspect_pdf: BOTH,
+  fill_pdf: BOTH,
+  save_artifact: BOTH,
+  prepare_email: BOTH,
+  prepare_event: BOTH,
+  ask_user: TASK,
+  finish_task: TASK,
+  computer_status: BOTH,
+  start_computer: BOTH,
+  stop_computer: BOTH,
+  run_computer_command: BOTH,
+  list_computer_files: BOTH,
+  read_computer_file: BOTH,
+  write_computer_file: BOTH,
+  mkdir_computer: BOTH,
+  import_computer_pdf: BOTH,
+  export_computer_pdf: BOTH,
+  present_content: BOTH,
+  present_file: BOTH,
+  file_operations: BOTH,
+  edit_file: BOTH,
+  list_dir: BOTH,
+  run_command_background: BOTH,
+  command_status: BOTH,
+  cancel_command: BOTH,
+  use_desktop: BOTH,
+}
+
+/** Chat and tasks each add their own `execute`. */
+export const browseDefinition = {
+  name: 'browse_web',
+  description: zhCN.chatTools.browseWeb,
+  parameters: z.object({ url: z.url().max(4096) }),
+}
+
+/** The tools that this entry may offer, their results cut to their budgets. Throws for a name it doesn't know. */
+export function toolsFor(entry: ToolEntry, tools: readonly ToolDefinition[]): ToolDefinition[] {
+  return tools
+    .filter((tool) => entriesOf(tool.name).includes(entry))
+    .map((tool) => ({ ...tool, execute: async (args) => budgetResult(await tool.execute(args), budgetOf(tool.name)) }))
+}
+
+function entriesOf(name: string): readonly ToolEntry[] {
+  // The desktop and the connected servers name their tools themselves.
+  if (name.startsWith('cu_') || name.startsWith('mcp_')) return BOTH
+  const entries = Object.hasOwn(toolEntries, name) ? toolEntries[name] : undefined
+  if (!entries) throw new Error(`Tool "${name}" is not in the tool registry`)
+  return entries
+}
+
+/** In characters. */
+function budgetOf(name: string): number {
+  if (name.startsWith('cu_browser_') || name.startsWith('mcp_') || name === 'call_tool') return Number.POSITIVE_INFINITY
+  if (name === 'browse_web') return 30_000
+  // Twice the longest skill.
+  if (name === 'read_skill') return 200_000
+  return 40_000
+}
+
+/** A part list becomes one text followed by its media. Any other result stays as it is unless it has to be cut. */
+export function budgetResult(result: unknown, budget: number): unknown {
+  if (isPartList(result)) {
+    const media = result.filter((part) => part.type !== 'text')
+    return [{ type: 'text', content: cut(textOf(result, '\n'), budget) }, ...media]
+  }
+  const text = resultText(result)
+  return text.length > budget ? cut(text, budget) : result
+}
+
+function cut(text: string, budget: number): string {
+  return text.length > budget ? `${head(text, budget)}\n[已截断，原长 ${text.length}]` : text
+}

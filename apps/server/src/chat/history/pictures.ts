@@ -1,0 +1,45 @@
+/** A screenshot is large and soon out of date. Where room is short, a line of text stands in for the older ones. */
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { type ContentPart, parsePartList, textOf } from '../messages/content.ts'
+import type { ChatMessage } from '../messages/types.ts'
+
+/** A message or an event. */
+interface Item {
+  role?: unknown
+  type?: unknown
+  content?: unknown
+}
+
+/** Of a list of messages or events, only the last one that holds pictures keeps them. */
+export function withNewestPictures<T extends Item>(list: readonly T[]): T[] {
+  const newest = list.findLastIndex((item) => partsOf(item)?.some(isPicture))
+  return list.map((item, index) => (index < newest ? withoutPictures(item) : item))
+}
+
+/** An item without pictures is returned itself. A result kept as JSON text becomes plain text. */
+export function withoutPictures<T extends Item>(item: T): T {
+  const parts = partsOf(item)
+  if (!parts?.some(isPicture)) return item
+  // In `text`, not `content`: a recovered message goes to the pages, whose client refuses a text part without it.
+  const placeholder: ContentPart = { type: 'text', text: zhCN.history.oldScreenshot }
+  const replaced = parts.map((part) => (isPicture(part) ? placeholder : part))
+  return { ...item, content: Array.isArray(item.content) ? replaced : textOf(replaced, '\n') }
+}
+
+/** A message's words, and how many of its parts aren't words. */
+export function readContent(message: ChatMessage): { text: string; pictures: number } {
+  const parts = partsOf(message)
+  const others = parts?.filter((part) => part.type !== 'text' || (part.text ?? part.content) === undefined)
+  return { text: textOf(parts ?? message.content, ''), pictures: others?.length ?? 0 }
+}
+
+/** The content as parts, unless it is plain text. Only a tool's result may be parts written as JSON. */
+function partsOf({ role, type, content }: Item): ContentPart[] | undefined {
+  if (Array.isArray(content)) return content
+  const isResult = role === 'tool' || type === 'TOOL_CALL_RESULT'
+  return isResult && typeof content === 'string' ? parsePartList(content) : undefined
+}
+
+function isPicture(part: ContentPart): boolean {
+  return part.type !== 'text'
+}

@@ -1,0 +1,85 @@
+import type { Store } from '#core/db/store.ts'
+import type { Environment } from '#core/env-file.ts'
+import { credentialReferences } from '#core/secrets/references.ts'
+import type { Secrets } from '#core/secrets/secrets.ts'
+import { MODELS_MODULE, readSettingsDocument, writeSettingsDocument } from '#core/settings/documents.ts'
+import type { CodexRuntime } from '../codex/runtime.ts'
+import {
+  type ModelProfile,
+  type ModelRole,
+  type ModelSettings,
+  parseKeyRef,
+  parseSettings,
+  profileFor,
+  type ResolvedModel,
+  resolveKey,
+  seedSettings,
+} from './profile.ts'
+
+export interface ModelResolver {
+  /** The model that serves a role. Fails with 503 when there is no profile or no key. */
+  resolve(owner: string, role: ModelRole, overrideId?: string): Promise<ResolvedModel>
+  settings(owner: string): Promise<ModelSettings>
+  /** Replaces the settings. Invalid ones fail with the validation error and change nothing. */
+  save(owner: string, json: unknown): Promise<ModelSettings>
+}
+
+export interface SettingsModelResolverOptions {
+  store: Pick<Store, 'query'>
+  env: () => Environment
+  secrets?: Secrets
+  codex?: CodexRuntime
+}
+
+/** Resolves from the settings that an owner has saved, and until then from the environment. */
+export class SettingsModelResolver implements ModelResolver {
+  readonly #options: SettingsModelResolverOptions
+
+  constructor(options: SettingsModelResolverOptions) {
+    this.#options = options
+  }
+
+  async settings(owner: string): Promise<ModelSettings> {
+    const { store, env } = this.#options
+    const saved = await readSettingsDocument(store, owner, MODELS_MODULE)
+    return saved === undefined ? seedSettings(env()) : parseSettings(saved)
+  }
+
+  async save(owner: string, json: unknown): Promise<ModelSettings> {
+    const settings = parseSettings(json)
+    await writeSettingsDocument(this.#options.store, owner, MODELS_MODULE, settings)
+    return settings
+  }
+
+  async resolve(owner: string, role: ModelRole, overrideId?: string): Promise<ResolvedModel> {
+    const model = await this.#withAccess(owner, profileFor(await this.settings(owner), role, overrideId))
+    const { secrets } = this.#options
+    if (!secrets) return model
+
+    const references = credentialReferences(secrets)
+    await references.hydrate(owner)
+    return { ...model, redactCredentials: (value) => references.sanitize(owner, value) }
+  }
+
+  async #withAccess(owner: string, profile: ModelProfile): Promise<ResolvedModel> {
+    const { env, codex } = this.#options
+    if (profile.kind === 'codex') {
+      if (!codex) throw new Error('这个运行环境尚未接入 Codex。')
+      return { profile, service: 'codex', codex, owner }
+    }
+    const ref = parseKeyRef(profile.apiKeyRef)
+    const secret = ref?.scheme === 'secret' ? await this.#readSecret(owner, ref.name) : undefined
+    return resolveKey(profile, env(), secret)
+  }
+
+  /** An unreadable key counts as missing: the user is then asked to enter it again, which mends both. */
+  async #readSecret(owner: string, name: string): Promise<string | undefined> {
+    try {
+      return await this.#options.secrets?.get(owner, name)
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : 'unknown error'
+      console.warn(`[Kelvarn] saved secret "${name}" could not be read: ${reason}`)
+      return undefined
+    }
+  }
+}

@@ -1,0 +1,71 @@
+/** The last thing said with each agent, for the list of agents. */
+import { zovActionPrefix } from '@assistant/domain/zov'
+import type { Query } from '#core/db/store.ts'
+import { IS_RUN } from './rows.ts'
+import type { LastMessage, ThreadRow } from './types.ts'
+
+export const LAST_MESSAGE_LENGTH = 80
+
+interface Said {
+  agent_id: string
+  role: LastMessage['role']
+  text: string
+  at: string | null
+  stored_at: Date
+}
+
+/** By agent id, the newest real words in any of these threads. Choices and notices aren't words. */
+export async function lastMessagesOf(query: Query, threads: readonly ThreadRow[]): Promise<Map<string, LastMessage>> {
+  const { rows } = await query<Said>(LAST_SAID, [threads.map(({ id }) => id), zovActionPrefix])
+  const latest = new Map<string, LastMessage>()
+  for (const said of rows) {
+    // A page may have put anything there.
+    const at = new Date(Date.parse(said.at ?? '') || said.stored_at).toISOString()
+    const text = oneLine(said.text)
+    if (text && at > (latest.get(said.agent_id)?.at ?? '')) latest.set(said.agent_id, { text, role: said.role, at })
+  }
+  return latest
+}
+
+const graphemes = new Intl.Segmenter()
+
+/** One line of at most `max` characters as a reader counts them. */
+export function oneLine(text: string, max = LAST_MESSAGE_LENGTH): string {
+  const line = text.replace(/\s+/g, ' ').trim()
+  let count = 0
+  for (const { index } of graphemes.segment(line)) {
+    if (count++ === max) return line.slice(0, index).trimEnd()
+  }
+  return line
+}
+
+const LAST_SAID = `
+  select threads.agent_id, message->>'role' as role, left(regexp_replace(said.text, '^\\s+', ''), 2000) as text,
+    message->'metadata'->>'at' as at,
+    coalesce(case when message->'metadata'->>'at' is null then (
+      select min(created_at) from runs where thread_id = threads.id and jsonb_path_exists(
+        events, '$[*] ? (@.messageId == $id || @.messages[*].id == $id)', jsonb_build_object('id', message->'id'))
+    ) end, latest.created_at) as stored_at
+  from threads
+  cross join lateral (
+    select messages, created_at from runs
+    where thread_id = threads.id and ${IS_RUN} and messages <> '[]' order by seq desc limit 1
+  ) latest
+  cross join lateral (
+    select message, words.text
+    from jsonb_array_elements(latest.messages) with ordinality as entry (message, place)
+    cross join lateral (
+      select case jsonb_typeof(message->'content')
+        when 'string' then message->>'content'
+        when 'array' then (
+          select string_agg(coalesce(part->>'text', part->>'content'), ' ' order by place)
+          from jsonb_array_elements(message->'content') with ordinality as parts (part, place)
+          where part->>'type' = 'text')
+      end as text
+    ) words
+    where words.text ~ '\\S' and (message->>'role' = 'assistant' or (
+      message->>'role' = 'user' and message->'metadata'->>'kind' is distinct from 'system'
+      and not starts_with(message->>'content', $2)))
+    order by place desc limit 1
+  ) said
+  where threads.id = any($1::text[])`

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import type { ChatMessage, MessageKind } from '../messages/types.ts'
+import { owesResult } from './owed.ts'
+
+const tool = (result: object = {}): ChatMessage => ({ id: 'r', role: 'tool', content: JSON.stringify(result) })
+const said = (role: ChatMessage['role'], kind: MessageKind, content = '好'): ChatMessage => ({
+  id: 'm',
+  role,
+  content,
+  metadata: { kind },
+})
+
+test.each<[string, ChatMessage[], boolean]>([
+  ['nothing', [], true],
+  ['a reply', [said('assistant', 'reply')], false],
+  ['a delivery', [said('assistant', 'delivery')], false],
+  ['a blank reply', [said('assistant', 'reply', ' ')], true],
+  ['an error', [said('assistant', 'error')], true],
+  ['a notice', [said('user', 'system')], true],
+  ['the user', [said('user', 'reply')], false],
+  ['a connection card', [tool({ status: 'waiting_connection' })], false],
+  ['a cancelled card', [tool({ status: 'cancelled', card: {} })], false],
+  ['a cancelled tool', [tool({ status: 'cancelled' })], true],
+])('a result followed by %s', (_, following, owed) => {
+  expect(owesResult([tool(), ...following])).toBe(owed)
+})

@@ -1,0 +1,142 @@
+/**
+ * What a start does about the turns that the last process left unfinished. Every step can be repeated, and a turn
+ * that is to be resumed says so on its record, so a kill at any point, or a start that resumes nothing, loses none.
+ */
+import { EventType } from '@ag-ui/core'
+import { backgroundFailure, log } from '#core/log/index.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { withNewestPictures } from '../history/pictures.ts'
+import { type ChatMessage, isFromUser } from '../messages/types.ts'
+import { setContinuationStatus } from './approvals.ts'
+import { closeRun, type Ending, errorMessage, type Failure } from './closing.ts'
+import { delivered } from './result-turn.ts'
+import type { Draft } from './runs.ts'
+import type { Threads } from './store.ts'
+import type { TurnServices } from './turn.ts'
+import { newTurn } from './turn-records.ts'
+import type { ResumableTurn, TurnRecord } from './types.ts'
+
+/** A turn that brings the process down must not be tried at every start. */
+const MAX_RESUMES = 2
+
+const INTERRUPTED: Failure = { message: zhCN.threads.interrupted, code: 'INTERRUPTED', category: 'unknown' }
+const FAILED: Failure = { message: zhCN.threads.runFailed, code: 'RUN_FAILED', category: 'unknown' }
+
+type Services = TurnServices & { threads: Pick<Threads, 'getThread'> }
+
+/** Closes the open turns, stores their drafts, and answers by thread what is to be resumed. No turn may be running. */
+export async function recoverTurns(services: Services): Promise<Map<string, ResumableTurn>> {
+  const { threads, records } = services
+  const drafts = await threads.runs.drafts()
+  for (const draft of drafts) {
+    if (!(await records.get(draft.owner, draft.runId))) await records.put(draft.owner, recordFrom(draft))
+  }
+  for (const { owner, value } of await records.open()) await closeRecord(services, owner, value)
+  for (const draft of drafts) {
+    // One that can't be stored stays for the next start, and doesn't keep this one from happening.
+    await storeDraft(services, draft).catch((error) => backgroundFailure('thread recovery', error))
+  }
+  return resumableTurns(services)
+}
+
+/** For a turn that went on although its record couldn't be written. */
+function recordFrom({ threadId, runId, agentId, events, createdAt }: Draft): TurnRecord {
+  const forwardedProps = events.find((event) => event.type === EventType.RUN_STARTED)?.input?.forwardedProps ?? {}
+  return { ...newTurn(agentId, { threadId, runId, forwardedProps }), startedAt: createdAt }
+}
+
+async function closeRecord(services: Services, owner: string, turn: TurnRecord): Promise<void> {
+  const { records } = services
+  const endedAt = new Date().toISOString()
+  await setContinuationStatus(services, owner, turn, turn.stoppedByUser ? 'cancelled' : 'failed')
+  // An owed turn would go on with what the user has stopped, or with what was just given up.
+  if ((turn.stoppedByUser || isGivenUp(turn)) && (await isLatest(services, owner, turn))) {
+    await records.setOwed(owner, turn.threadId, false)
+  }
+  if (turn.stoppedByUser) return records.change(owner, turn.id, { outcome: 'stopped', endedAt })
+  if (isGivenUp(turn)) log('warn', 'interrupted turn is not resumed again', { threadId: turn.threadId, runId: turn.id })
+  await records.change(owner, turn.id, {
+    outcome: 'error',
+    endedAt,
+    status: isGivenUp(turn) ? 'closed' : 'awaiting_resume',
+  })
+}
+
+async function storeDraft(services: Services, draft: Draft): Promise<void> {
+  const { threads, records } = services
+  const { owner } = draft
+  const turn = (await records.get(owner, draft.runId)) ?? recordFrom(draft)
+  const head = await threads.runs.head(draft.threadId)
+  const overtaken = !(await isLatest(services, owner, turn))
+
+  const ending = endingOf(turn)
+  const closed = closeRun({ ...draft, messages: thinned(draft.messages, head.messages) }, ending)
+  const { messages, sent, meta } = delivered(turn, closed.messages, head.messages)
+  if (sent.length > 0) await records.change(owner, turn.id, { sent })
+  // Where nothing will follow, the conversation has to say that the turn failed.
+  const report = typeof ending === 'object' && !overtaken && turn.status !== 'awaiting_resume'
+  await threads.runs.persist(
+    {
+      ...draft,
+      events: [...draft.events, ...closed.closing, closed.last],
+      messages: report ? [...messages, errorMessage(ending)] : messages,
+    },
+    { meta, overtaken },
+  )
+}
+
+/** Older screenshots go. A picture that the user sent in an earlier turn can't be taken again, and stays as stored. */
+function thinned(messages: readonly ChatMessage[], stored: readonly ChatMessage[]): ChatMessage[] {
+  const fromUser = new Map(stored.filter(isFromUser).map((message) => [message.id, message]))
+  return withNewestPictures(messages).map((message) => fromUser.get(message.id) ?? message)
+}
+
+/** A turn that wasn't cut off had ended by itself, and only the storing of its run was left. */
+function endingOf({ status, outcome }: TurnRecord): Ending {
+  if (status) return INTERRUPTED
+  if (outcome === 'error') return FAILED
+  return outcome === 'normal' ? 'finished' : 'stopped'
+}
+
+async function resumableTurns({ threads, records }: Services): Promise<Map<string, ResumableTurn>> {
+  const resumable = new Map<string, ResumableTurn>()
+  const waiting = Map.groupBy(await records.awaitingResume(), ({ value }) => value.threadId)
+  for (const [threadId, turns] of waiting) {
+    const last = turns.at(-1)
+    if (!last) continue
+    const { owner, value: turn } = last
+    const thread = threads.getThread(owner, threadId)
+    const resumes = thread && !thread.archived && !(await records.isPast(owner, turn))
+    if (resumes) {
+      // A resumed turn that was cut off too hasn't announced what the one before it had sent.
+      const before = turn.trigger === 'resume' && turn.afterCutOffs ? turns.at(-2)?.value.sent : undefined
+      const sent = [...new Map([...(before ?? []), ...(turn.sent ?? [])].map((one) => [one.messageId, one])).values()]
+      if (before) await records.change(owner, turn.id, { sent })
+      resumable.set(threadId, resumableTurn(owner, { ...turn, sent }))
+    }
+    for (const { value } of resumes ? turns.slice(0, -1) : turns) {
+      await records.change(owner, value.id, { status: 'closed' })
+    }
+  }
+  return resumable
+}
+
+function resumableTurn(owner: string, turn: TurnRecord): ResumableTurn {
+  const { threadId, agentId, trigger, taskIds, title = '', sent = [] } = turn
+  return {
+    owner,
+    threadId,
+    agentId,
+    ...(sent.length > 0 && { sent }),
+    ...((trigger === 'result' || taskIds) && { quiet: true }),
+    ...(taskIds && { taskIds, title }),
+  }
+}
+
+function isGivenUp({ afterCutOffs = 0 }: TurnRecord): boolean {
+  return afterCutOffs >= MAX_RESUMES
+}
+
+async function isLatest({ records }: Services, owner: string, turn: TurnRecord): Promise<boolean> {
+  return (await records.latest(owner, turn.threadId))?.id === turn.id
+}

@@ -1,0 +1,42 @@
+/** A result turn brings the outcome of background tasks into a thread. It ends when the user calls one of them off. */
+import type { Store } from '#core/db/store.ts'
+import type { EventBus } from '#core/events/bus.ts'
+import { isRecord } from '#core/util/json.ts'
+import { sentMessages } from '../engine/conversation/tools/send-message.ts'
+import { textOf } from '../messages/content.ts'
+import type { ChatMessage } from '../messages/types.ts'
+import type { NewTurn } from './turn-records.ts'
+import type { SentMessage } from './types.ts'
+
+const isCalledOff = (status: unknown) => status === 'paused' || status === 'cancelled'
+
+export async function hasCalledOffTask(store: Pick<Store, 'listByIds'>, owner: string, turn: NewTurn) {
+  const tasks = await store.listByIds(owner, 'tasks', turn.taskIds ?? [])
+  return tasks.some(({ status }) => isCalledOff(status))
+}
+
+/** Calls `stop` when a task of the turn, or another one from its thread, is called off. Answers the way out. */
+export function watchTasks(bus: Pick<EventBus, 'subscribe'>, owner: string, turn: NewTurn, stop: () => void) {
+  const { taskIds, threadId, agentId } = turn
+  if (!taskIds) return () => {}
+  return bus.subscribe(owner, ({ type, data }) => {
+    if (type !== 'task.updated' || !isCalledOff(data.status) || data.agentId !== agentId) return
+    if (taskIds.includes(data.id) || (isRecord(data.patch) && data.patch.originThreadId === threadId)) stop()
+  })
+}
+
+/** The messages as the user gets them, and the meta of the run. Any other turn's messages stay as they are. */
+export function delivered(
+  { taskIds, title = '' }: NewTurn,
+  messages: ChatMessage[],
+  earlier: readonly ChatMessage[],
+): { messages: ChatMessage[]; sent: SentMessage[]; meta?: object } {
+  if (!taskIds) return { messages, sent: [] }
+  const earlierIds = new Set(earlier.map(({ id }) => id))
+  const result = sentMessages(messages, earlierIds, { taskIds, title, at: new Date().toISOString() })
+  return {
+    messages: result.messages,
+    sent: result.sent.map(({ id, content }) => ({ messageId: id, text: textOf(content, '') })),
+    meta: result.said ? { source: 'result', taskIds } : undefined,
+  }
+}

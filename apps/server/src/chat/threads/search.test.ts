@@ -1,0 +1,187 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { createStore } from '#core/db/open.ts'
+import type { Store } from '#core/db/store.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { deleteAllRows, emptyStore, hasPostgres, newPostgresDatabase } from '../../../test/database.ts'
+import type { Content } from '../messages/content.ts'
+import type { ChatMessage, ToolCall } from '../messages/types.ts'
+import { conversationSearch } from './search.ts'
+import { conversationTools } from './search-tools.ts'
+import { Threads } from './store.ts'
+
+const said = (id: string, content: Content): ChatMessage => ({ id, role: 'user', content })
+const result = (id: string, content: string, toolCallId = 'c'): ChatMessage => ({
+  id,
+  role: 'tool',
+  toolCallId,
+  content,
+})
+const call = (name: string): ToolCall => ({ id: 'c', type: 'function', function: { name, arguments: '{"q":1}' } })
+const picture = (value: string) => ({ type: 'image', source: { type: 'data', value, mimeType: 'image/png' } }) as const
+const packed = (words: string, bytes = 'AAAA') => JSON.stringify([{ type: 'text', content: words }, picture(bytes)])
+
+describe('on the embedded engine', () => searchContract(emptyStore))
+
+describe.skipIf(!hasPostgres)('on a PostgreSQL server', () =>
+  searchContract(async () => createStore({ databaseUrl: await newPostgresDatabase() })),
+)
+
+function searchContract(open: () => Promise<Store>) {
+  let store: Store
+  let threads: Threads
+  let clock = Date.now()
+  beforeAll(async () => {
+    store = await open()
+  })
+  afterAll(() => store.close())
+  beforeEach(async () => {
+    await deleteAllRows(store)
+    threads = await Threads.create(store)
+  })
+
+  /** Adds a run to the thread, later than all before it. */
+  async function say(
+    threadId: string,
+    added: ChatMessage[],
+    { owner = 'me', agentId = 'default', draft = false } = {},
+  ) {
+    await threads.ensureThread({ id: threadId, owner, agentId })
+    const base = await threads.runs.head(threadId)
+    clock += 60_000
+    const messages = [...base.messages, ...added]
+    const run = { threadId, runId: `r${clock}`, base, events: [], messages, createdAt: new Date(clock).toISOString() }
+    await (draft ? threads.runs.writeDraft(run) : threads.runs.persist(run))
+  }
+
+  const hits = (query: string, limit?: number) =>
+    conversationSearch(store).searchConversations('me', query.split(' '), { limit })
+  const found = async (query: string, limit?: number) => (await hits(query, limit)).map(({ messageId }) => messageId)
+
+  function use(name: string, args: object) {
+    const tools = conversationTools({ owner: 'me', agentId: 'default', search: conversationSearch(store) })
+    return tools.find((tool) => tool.name === name)?.execute(args)
+  }
+  const read = (messageId: string, more = {}) => use('read_conversation_message', { threadId: 't', messageId, ...more })
+
+  test.each<[string, string[]]>([
+    ['游泳 周六 pool', ['both']],
+    ['游泳', ['one', 'both']],
+    ['ÉCOLE', ['one']],
+    ['%', ['signs']],
+    ['a_c', ['signs']],
+    ['c:\\', ['signs']],
+    ['看图 猫', ['parts']],
+    ['截图', ['packed']],
+    ['"quoted"', ['packed']],
+    ['雪', ['escaped']],
+    ['bytes', []],
+    ['image/png', []],
+    ['broken', ['broken']],
+    ['"type":"row"', ['list']],
+    ['hidden', []],
+    [' ', []],
+  ])('%j finds %j', async (query, ids) => {
+    await say('t', [
+      said('both', '周六去 POOL 游泳'),
+      { id: 'one', role: 'assistant', content: '游泳 abc École' },
+      said('signs', '100% a_c C:\\tmp'),
+      said('parts', [{ type: 'text', text: '看图' }, picture('bytes'), { type: 'text', content: '猫' }]),
+      result('packed', ` ${packed('截图 "quoted"', 'bytes')}`),
+      result('escaped', '[{"type": "text", "text": "\\u96ea"}]'),
+      result('broken', '[{"type": broken'),
+      result('list', '[{"type":"row"}]'),
+      { id: 'call', role: 'assistant', toolCalls: [call('hidden')] },
+      { id: 'thought', role: 'reasoning', content: 'hidden' },
+      { ...said('notice', 'hidden'), metadata: { kind: 'system' } },
+    ])
+    expect(await found(query)).toEqual(ids)
+  })
+
+  test('newest first, each message once, with what a running turn has said and behind a summary', async () => {
+    await say('a', [said('a1', 'x')])
+    await say('b', [said('b1', 'x')])
+    await say('a', [said('a2', 'x')])
+    await say('b', [said('b2', 'x')], { draft: true })
+    await threads.saveSummary('a', { throughMessageId: 'a1', content: 'x', folded: 1 })
+    expect(await found('x')).toEqual(['a2', 'a1', 'b2', 'b1'])
+  })
+
+  test("a picture that holds the word by chance doesn't use up the limit", async () => {
+    const chance = [1, 2, 3].map((number) => result(`p${number}`, packed('a screen', 'QQcatQQ')))
+    await say('t', [said('m1', 'cat'), said('m2', 'cat'), result('m3', packed('cat')), ...chance])
+    expect(await found('cat', 2)).toEqual(['m3', 'm2'])
+  })
+
+  test.each([
+    [`${'a'.repeat(500)}游泳${'b'.repeat(498)}`, `…${'a'.repeat(60)}游泳${'b'.repeat(120)}…`],
+    [' 去\n\n 游泳 ', '去 游泳'],
+    [`${'İ'.repeat(200)}游泳`, `…${'İ'.repeat(60)}游泳`],
+    [`${'😀'.repeat(40)}.游泳.${'😀'.repeat(70)}`, `…${'😀'.repeat(29)}.游泳.${'😀'.repeat(59)}…`],
+  ])('the excerpt stands around the first word (%#)', async (text, excerpt) => {
+    await say('t', [said('m', text)])
+    expect(await hits('游泳')).toMatchObject([{ excerpt }])
+  })
+
+  test("an agent finds its own threads, archived ones too, but no hand-off and nobody else's", async () => {
+    await store.query(`insert into agents (owner, id, name) values ('me', 'bo', '小波'), ('you', 'default', 'Theirs')`)
+    await store.put('me', 'classmate-runs', { id: 'h1', threadId: 'sent' })
+    await say('sent', [said('m', 'x')])
+    await say('yours', [said('m', 'x')], { owner: 'you' })
+    await say('bos', [said('m', 'x')], { agentId: 'bo' })
+    await say('t', [said('m', 'x y')])
+    await threads.updateThread('me', 't', { archived: true })
+
+    expect((await hits('x')).map(({ agentName }) => agentName)).toEqual([zhCN.agents.defaultName, '小波'])
+    expect(await use('search_conversations', { query: 'x' })).toEqual({
+      hits: [
+        {
+          threadId: 't',
+          messageId: 'm',
+          title: 'x y',
+          agent: zhCN.agents.defaultName,
+          agentId: 'default',
+          archived: true,
+          updatedAt: new Date(clock).toISOString(),
+          from: '用户',
+          excerpt: 'x y',
+        },
+      ],
+    })
+    expect(await use('search_conversations', { query: 'x\tz' })).toEqual({
+      hits: [],
+      note: zhCN.chatTools.searchConversationsNone,
+    })
+    for (const elsewhere of [{ threadId: 'yours' }, { threadId: 'bos' }, { messageId: 'gone' }]) {
+      expect(await read('m', elsewhere)).toEqual({ note: zhCN.chatTools.readConversationMessageNone })
+    }
+  })
+
+  test('a message is read with its calls, a result with the name of its tool', async () => {
+    await say('t', [
+      { id: 'a1', role: 'assistant', content: '我看看', toolCalls: [call('look'), call('listen')] },
+      { id: 'a2', role: 'assistant', toolCalls: [call('screenshot')] },
+      result('r2', packed('一张截图')),
+      { id: 'a3', role: 'assistant', toolCalls: [call('later')] },
+    ])
+    expect(await read('a1')).toMatchObject({ from: '同学', text: '我看看\n调用 look：{"q":1}\n调用 listen：{"q":1}' })
+    expect(await read('a2')).toMatchObject({ text: '调用 screenshot：{"q":1}' })
+    expect(await read('r2')).toEqual({
+      threadId: 't',
+      messageId: 'r2',
+      from: '工具结果',
+      tool: 'screenshot',
+      text: '一张截图',
+      length: 4,
+    })
+  })
+
+  test('a long message is read in pieces that cut no emoji', async () => {
+    const text = `${'a'.repeat(31_999)}😀${'b'.repeat(7999)}`
+    await say('t', [said('m', text)])
+    expect(await read('m')).toMatchObject({ text: text.slice(0, 16_000), length: 40_000, next: 16_000 })
+    expect(await read('m', { from: 16_000 })).toMatchObject({ text: 'a'.repeat(15_999), next: 31_999 })
+    const last = await read('m', { from: 31_999 })
+    expect(last).toMatchObject({ text: text.slice(31_999) })
+    expect(last).not.toHaveProperty('next')
+  })
+}

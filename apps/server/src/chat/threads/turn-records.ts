@@ -1,0 +1,125 @@
+import type { Owned, Store } from '#core/db/store.ts'
+import { backgroundFailure } from '#core/log/index.ts'
+import type { RunInput } from '../engine/agent.ts'
+import { wakeResults } from '../engine/conversation/tools/send-message.ts'
+import { triggerOf } from './run-turn.ts'
+import { type OwedFlag, RESULT_OWED, TURNS, type TurnOutcome, type TurnRecord } from './types.ts'
+
+export type NewTurn = Pick<TurnRecord, 'id' | 'threadId' | 'agentId' | 'trigger' | 'taskIds' | 'title' | 'approvalIds'>
+
+export function newTurn(agentId: string, input: Pick<RunInput, 'threadId' | 'runId' | 'forwardedProps'>): NewTurn {
+  const { threadId, runId, forwardedProps } = input
+  const results = wakeResults(forwardedProps)
+  const trigger = triggerOf(forwardedProps)
+  return {
+    id: runId,
+    threadId,
+    agentId,
+    trigger,
+    ...(results && { taskIds: results.taskIds, title: results.title ?? '' }),
+    ...(trigger === 'approval' && { approvalIds: forwardedProps.approvalIds }),
+  }
+}
+
+type RecordStore = Pick<Store, 'query' | 'get' | 'put' | 'compareAndSwap' | 'scanByStatus'>
+
+/** Why each turn ran and how it ended. `begin` and `end` log a failure instead of raising it: the turn goes on. */
+export class TurnRecords {
+  readonly #store: RecordStore
+  /** By thread. Finding the latest turn in the store means looking at all of them, so it is done once. */
+  readonly #latestIds = new Map<string, string>()
+
+  constructor(store: RecordStore) {
+    this.#store = store
+  }
+
+  /** Opens the record of a turn, and answers that of the turn before it. */
+  async begin(owner: string, turn: NewTurn): Promise<TurnRecord | undefined> {
+    let previous: TurnRecord | undefined
+    try {
+      previous = await this.latest(owner, turn.threadId)
+      const byUser = turn.trigger === 'user'
+      if (byUser && previous?.outcome === 'stopped') await this.change(owner, previous.id, { outcome: 'interjected' })
+      // Later than the turn before, even within a millisecond or after the clock was set back.
+      const startedAt = new Date(Math.max(Date.now(), previous ? Date.parse(previous.startedAt) + 1 : 0)).toISOString()
+      const afterCutOffs = !byUser && previous?.status ? (previous.afterCutOffs ?? 0) + 1 : undefined
+      await this.put(owner, { ...turn, startedAt, afterCutOffs })
+    } catch (error) {
+      backgroundFailure('turn record', error)
+    }
+    this.#latestIds.set(turn.threadId, turn.id)
+    return previous
+  }
+
+  /** The thread's owed flag is left alone when a later turn has begun. */
+  async end(owner: string, turn: NewTurn, outcome: TurnOutcome, owed: boolean): Promise<void> {
+    try {
+      if (!this.isOvertaken(turn)) await this.setOwed(owner, turn.threadId, owed)
+      await this.change(owner, turn.id, { outcome, endedAt: new Date().toISOString() })
+    } catch (error) {
+      backgroundFailure('turn record', error)
+    }
+  }
+
+  /** Knows of the turns that `begin` or `latest` have seen. */
+  isOvertaken({ id, threadId }: Pick<TurnRecord, 'id' | 'threadId'>): boolean {
+    return (this.#latestIds.get(threadId) ?? id) !== id
+  }
+
+  async latest(owner: string, threadId: string): Promise<TurnRecord | undefined> {
+    const id = this.#latestIds.get(threadId)
+    const known = id === undefined ? undefined : await this.get(owner, id)
+    if (known) return known
+    const { rows } = await this.#store.query<{ data: TurnRecord }>(
+      `select data from records where owner = $1 and kind = $2 and data->>'threadId' = $3
+       order by data->>'startedAt' collate "C" desc nulls last limit 1`,
+      [owner, TURNS, threadId],
+    )
+    const latest = rows[0]?.data
+    if (latest && !this.#latestIds.has(threadId)) this.#latestIds.set(threadId, latest.id)
+    return latest
+  }
+
+  get(owner: string, id: string): Promise<TurnRecord | undefined> {
+    return this.#store.get(owner, TURNS, id)
+  }
+
+  async put(owner: string, turn: TurnRecord): Promise<void> {
+    await this.#store.put(owner, TURNS, turn)
+  }
+
+  /** Never brings back the record of a deleted thread. */
+  async change(owner: string, id: string, patch: Partial<TurnRecord>): Promise<void> {
+    await this.#store.compareAndSwap<TurnRecord>(owner, TURNS, id, {}, patch)
+  }
+
+  async setOwed(owner: string, threadId: string, owed: boolean): Promise<void> {
+    await this.#store.put<OwedFlag>(owner, RESULT_OWED, { id: threadId, owed })
+  }
+
+  /** Of every owner. */
+  async open(): Promise<Owned<TurnRecord>[]> {
+    const { rows } = await this.#store.query<Owned<TurnRecord>>(
+      `select owner, data as value from records where kind = '${TURNS}' and not (data ? 'outcome')`,
+    )
+    return rows
+  }
+
+  /** Of every owner, in the order in which they began. */
+  async awaitingResume(): Promise<Owned<TurnRecord>[]> {
+    const turns = await this.#store.scanByStatus<TurnRecord>(TURNS, ['awaiting_resume'])
+    return turns.sort((a, b) => Date.parse(a.value.startedAt) - Date.parse(b.value.startedAt))
+  }
+
+  /** Whether the thread has moved on from this turn: it was resumed, or the user has spoken or pressed stop. */
+  async isPast(owner: string, turn: TurnRecord): Promise<boolean> {
+    const { rows } = await this.#store.query(
+      `select from records where owner = $1 and kind = $2 and data->>'threadId' = $3
+         and data->>'startedAt' collate "C" >= $4
+         and (data->>'stoppedByUser' = 'true' or (id <> $5 and data->>'trigger' in ('user', 'resume')))
+       limit 1`,
+      [owner, TURNS, turn.threadId, turn.startedAt, turn.id],
+    )
+    return rows.length > 0
+  }
+}

@@ -1,0 +1,281 @@
+/** One turn, from the stored history to the stored run. The runner holds the thread meanwhile. */
+import { randomUUID } from 'node:crypto'
+import { setImmediate } from 'node:timers/promises'
+import { EventType } from '@ag-ui/core'
+import type { Store } from '#core/db/store.ts'
+import type { EventBus } from '#core/events/bus.ts'
+import { backgroundFailure, log } from '#core/log/index.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { resolveApprovalReceipts } from '../actions/receipts.ts'
+import type { Agent, ChatEvent, RunInput } from '../engine/agent.ts'
+import { type ChatMessage, messageKind, typedMessages } from '../messages/types.ts'
+import { actionsNamed, setContinuationStatus } from './approvals.ts'
+import { closeRun, type Ending, errorMessage, type Failure, failureOf } from './closing.ts'
+import { withTimes } from './message-lists.ts'
+import { owesResult } from './owed.ts'
+import { delivered, hasCalledOffTask } from './result-turn.ts'
+import { type PreparedTurn, runTurn, turnHistory } from './run-turn.ts'
+import type { PersistOptions } from './runs.ts'
+import type { Threads } from './store.ts'
+import { Transcript } from './transcript.ts'
+import { type NewTurn, newTurn, type TurnRecords } from './turn-records.ts'
+import type { Run, SettledTurn, ThreadHead } from './types.ts'
+
+export interface RunRequest {
+  owner: string
+  agentId: string
+  agent: Agent
+  input: Omit<RunInput, 'runId'>
+  /**
+   * Awaited before the agent runs, once the turn is on record and would be resumed after a crash. Its failure fails
+   * the turn. It is also called for a turn that was stopped before it began.
+   */
+  onStarted?(): void | Promise<void>
+}
+
+export interface TurnServices {
+  store: Pick<Store, 'listByIds' | 'compareAndSwap' | 'cleanRecord'>
+  bus: Pick<EventBus, 'publish'>
+  threads: Pick<Threads, 'runs' | 'ensureThread'>
+  records: TurnRecords
+}
+
+/** How a turn reaches those who follow it. */
+export interface Audience {
+  send(event: ChatEvent): void
+  /** The messages as pages show them. */
+  show(messages: ChatMessage[]): Promise<ChatMessage[]>
+  /** A draft was written. */
+  stepped(): void
+}
+
+export interface TurnEnd {
+  /** Not sent yet: a page takes it to mean that the turn is kept and the thread free. */
+  last: ChatEvent
+  /** Absent when the turn came to no run. */
+  settled?: SettledTurn
+}
+
+const DRAFTED_AFTER: readonly string[] = [
+  EventType.RUN_STARTED,
+  EventType.TEXT_MESSAGE_END,
+  EventType.TOOL_CALL_RESULT,
+  EventType.CUSTOM,
+]
+const CONTINUATION = { normal: 'succeeded', error: 'failed', stopped: 'cancelled' } as const
+
+export class Turn {
+  readonly record: NewTurn
+  readonly #services: TurnServices
+  readonly #request: RunRequest
+  readonly #audience: Audience
+  readonly #prepared: PreparedTurn
+  readonly #stop = new AbortController()
+  readonly #abandoned = Promise.withResolvers<void>()
+  #stoppedByUser = false
+  /** There from the first event until the turn is closed. */
+  #live: Transcript | undefined
+  #drafts = Promise.resolve()
+  #draftQueued = false
+
+  constructor(services: TurnServices, request: RunRequest, audience: Audience) {
+    this.#services = services
+    this.#request = request
+    this.#audience = audience
+    this.#prepared = runTurn(request)
+    this.record = newTurn(request.agentId, this.#prepared.input)
+  }
+
+  get stopRequested(): boolean {
+    return this.#stop.signal.aborted
+  }
+
+  /** The thread's messages with all that the turn has said so far. */
+  get messages(): ChatMessage[] | undefined {
+    return this.#live && typedMessages(this.#live.messages)
+  }
+
+  /** Asks the agent to wind down. */
+  stop(): void {
+    this.#stop.abort('cancelled')
+  }
+
+  /** Stops waiting for the agent: the turn is stored as it stands. */
+  abandon(): void {
+    this.#abandoned.resolve()
+  }
+
+  async markStoppedByUser(): Promise<void> {
+    this.#stoppedByUser = true
+    await this.#services.records.change(this.#request.owner, this.record.id, { stoppedByUser: true })
+  }
+
+  /** Never rejects: whatever goes wrong is told by the last event. */
+  async play(): Promise<TurnEnd> {
+    const { owner } = this.#request
+    let base: ThreadHead
+    try {
+      base = await this.#services.threads.runs.head(this.record.threadId)
+    } catch (error) {
+      backgroundFailure('thread history load', error)
+      return { last: runError(zhCN.threads.historyUnavailable, 'HISTORY_UNAVAILABLE') }
+    }
+
+    try {
+      const transcript = await this.#open(base)
+      const failure = await this.#answer(base, transcript)
+      // The last draft is complete, so a kill from here on loses no word; and none is written after the run.
+      await this.#drafts
+      return await this.#close(base, transcript, this.stopRequested ? 'stopped' : (failure ?? 'finished'))
+    } catch (error) {
+      backgroundFailure('chat run', error)
+      await setContinuationStatus(this.#services, owner, this.record, 'failed')
+      await this.#services.records.end(owner, this.record, 'error', false)
+      return { last: runError(zhCN.threads.runFailed, 'RUN_FAILED') }
+    }
+  }
+
+  /** Puts the turn on record, gathers the messages that it opens with and sends RUN_STARTED. */
+  async #open(base: ThreadHead): Promise<Transcript> {
+    const { store, threads, records } = this.#services
+    const { owner, agentId } = this.#request
+    const { input, trigger } = this.#prepared
+    const { threadId, runId } = input
+
+    await threads.ensureThread({ id: threadId, owner, agentId })
+    const previous = await records.begin(owner, this.record)
+    // Stop may have been pressed before there was a record to mark.
+    if (this.#stoppedByUser) await this.markStoppedByUser()
+    await setContinuationStatus(this.#services, owner, this.record, 'running')
+    if (await hasCalledOffTask(store, owner, this.record)) this.stop()
+
+    const earlier = previous?.stoppedByUser ? [...base.messages, stoppedNotice(trigger === 'user')] : base.messages
+    const history = turnHistory(earlier, input.messages)
+    const actions = await actionsNamed(store, owner, history, this.record.approvalIds)
+    const transcript = new Transcript(this.#prepared.opening(history, actions))
+
+    const before = new Set(earlier)
+    const added = history.filter((message) => !before.has(message))
+    this.#live = transcript
+    this.#tell(base, transcript, { type: EventType.RUN_STARTED, threadId, runId, input: { ...input, messages: added } })
+    return transcript
+  }
+
+  /** Lets the agent speak, until it settles or is abandoned. Answers its failure, if it has one. */
+  async #answer(base: ThreadHead, transcript: Transcript): Promise<Failure | undefined> {
+    let listening = true
+    const emit = (event: ChatEvent) => {
+      if (listening) this.#tell(base, transcript, event)
+    }
+    const answer = async () => {
+      if (this.#request.onStarted) {
+        // The caller is about to note that it has handed over what the turn carries.
+        await this.#drafts
+        await this.#request.onStarted()
+      }
+      if (!this.stopRequested) await this.#prepared.execute(transcript.messages, { signal: this.#stop.signal, emit })
+    }
+
+    try {
+      await Promise.race([answer(), this.#abandoned.promise])
+      return undefined
+    } catch (error) {
+      return this.#services.store.cleanRecord(this.#request.owner, failureOf(error))
+    } finally {
+      listening = false
+    }
+  }
+
+  #tell(base: ThreadHead, transcript: Transcript, event: ChatEvent): void {
+    transcript.add(event)
+    this.#send(event)
+    if (DRAFTED_AFTER.includes(event.type)) this.#queueDraft(base, transcript)
+  }
+
+  /** Of a result turn the user hears only what it sends with its tool. */
+  #send(event: ChatEvent): void {
+    if (!this.record.taskIds || !event.type.startsWith('TEXT_MESSAGE_')) this.#audience.send(event)
+  }
+
+  /** Events come in bursts: at most one write waits, and it takes the newest state when its time has come. */
+  #queueDraft(base: ThreadHead, transcript: Transcript): void {
+    if (this.#draftQueued) return
+    this.#draftQueued = true
+    this.#drafts = this.#drafts
+      .then(async () => {
+        await setImmediate()
+        this.#draftQueued = false
+        await this.#services.threads.runs.writeDraft(this.#run(base, transcript))
+        this.#audience.stepped()
+      })
+      .catch((error) => backgroundFailure('thread draft', error))
+  }
+
+  /** Closes what is open, sends the final messages, ends the record and stores the run. */
+  async #close(base: ThreadHead, transcript: Transcript, ending: Ending): Promise<TurnEnd> {
+    const { records } = this.#services
+    const { owner } = this.#request
+    const { id: runId, threadId, agentId, trigger } = this.record
+    const failure = typeof ending === 'object' ? ending : undefined
+    const outcome = ending === 'stopped' ? 'stopped' : failure ? 'error' : 'normal'
+    if (failure) log('error', 'chat run failed', { threadId, runId, agentId, error: failure.message })
+
+    const run = this.#run(base, transcript)
+    const { closing, last, waitsForPage, ...closed } = closeRun(run, ending)
+    for (const event of closing) this.#send(event)
+    this.#live = undefined
+    await setContinuationStatus(this.#services, owner, this.record, CONTINUATION[outcome])
+
+    const said = delivered(this.record, await this.#withReceipts(closed.messages), base.messages)
+    const messages = withTimes(failure ? [...said.messages, errorMessage(failure)] : said.messages, () => run.createdAt)
+    this.#audience.send({ type: EventType.MESSAGES_SNAPSHOT, messages: await this.#audience.show(messages) })
+
+    const owed = !this.stopRequested && !waitsForPage && owesResult(messages)
+    await records.end(owner, this.record, outcome, owed)
+    await this.#store(
+      { ...run, events: [...run.events, ...closing, last], messages },
+      { meta: said.meta, overtaken: records.isOvertaken(this.record) },
+    )
+    // A stop that came while the run was being stored still means that nothing is to follow by itself.
+    return { last, settled: { owner, threadId, agentId, runId, trigger, outcome, owed: owed && !this.stopRequested } }
+  }
+
+  /** An approval may have been decided during the turn. If that can't be read now, the next turn catches up. */
+  async #withReceipts(messages: ChatMessage[]): Promise<ChatMessage[]> {
+    try {
+      const actions = await actionsNamed(this.#services.store, this.#request.owner, messages)
+      return actions.length > 0 ? resolveApprovalReceipts(messages, actions) : messages
+    } catch (error) {
+      backgroundFailure('chat approval receipts', error)
+      return messages
+    }
+  }
+
+  async #store(run: Run, options: PersistOptions): Promise<void> {
+    const { runs } = this.#services.threads
+    try {
+      await runs.persist(run, options).catch((error) => {
+        backgroundFailure('thread persist', error)
+        return runs.persist(run, options)
+      })
+    } catch {
+      const lost = new Error(`run ${run.runId} of thread ${run.threadId} was not saved and is lost on restart`)
+      backgroundFailure('thread persist', lost, true)
+      await runs.keepUnsaved(run, options)
+    }
+  }
+
+  #run(base: ThreadHead, { events, messages }: Transcript): Run {
+    const { id: runId, threadId } = this.record
+    return { threadId, runId, base, events, messages, createdAt: new Date().toISOString() }
+  }
+}
+
+function runError(message: string, code: string): ChatEvent {
+  return { type: EventType.RUN_ERROR, message, code }
+}
+
+function stoppedNotice(withMessage: boolean): ChatMessage {
+  const content = zhCN.threads.stoppedByUser(withMessage)
+  return messageKind({ id: randomUUID(), role: 'user', content, metadata: { stopped: true } }, 'system')
+}

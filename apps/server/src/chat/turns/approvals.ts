@@ -1,0 +1,253 @@
+/**
+ * A turn doesn't wait for the user's decision. Once an action that a chat proposed has its outcome and the thread is
+ * free, the chat is run again, so that the agent sees the outcome and carries on.
+ *
+ * The store says what is owed: a settled action whose `chat.continuedAt` is unset. It is set only when a turn that
+ * carries the action would survive a crash, so a kill at any point neither loses a continuation nor repeats one.
+ */
+
+import { jsonb, type Owned, type Store } from '#core/db/store.ts'
+import { DEFAULT_AGENT } from '#core/identity.ts'
+import { backgroundFailure } from '#core/log/index.ts'
+import { settlesWithin } from '#core/util/abort.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { ACTIONS, type ActionChat, type ActionRecord, actionSettled } from '../actions/types.ts'
+import type { Agents } from '../agents/registry.ts'
+import { ThreadBusyError, ThreadNotFoundError } from '../threads/errors.ts'
+import type { PgliteAgentRunner } from '../threads/runner.ts'
+import type { Threads } from '../threads/store.ts'
+import { type SettledTurn, TURNS, type TurnRecord } from '../threads/types.ts'
+
+export type ChatAction = ActionRecord & { chat: ActionChat }
+
+/**
+ * Runs the turn that continues these actions of one thread, and resolves when it has ended. It awaits `markContinued`
+ * before the agent runs, or before it gives up with a message of its own. It raises `ThreadBusyError` or
+ * `ThreadNotFoundError` when the thread was taken or deleted under its hands.
+ */
+export type ApprovalResume = (
+  owner: string,
+  actions: readonly ChatAction[],
+  markContinued: () => Promise<void>,
+) => Promise<void>
+
+export interface ChatApprovalsOptions {
+  store: Pick<Store, 'query' | 'listByIds' | 'scanByStatus'>
+  threads: Pick<Threads, 'getThread' | 'ensureThread'>
+  runner: Pick<
+    PgliteAgentRunner,
+    'onSettled' | 'activity' | 'released' | 'awaitsResume' | 'appendAssistantMessage' | 'deleteThread'
+  >
+  agents: Pick<Agents, 'get'>
+  resume: ApprovalResume
+  stopGraceMs?: number
+}
+
+/** A thread that is owed the outcome of some actions. */
+interface PendingChat {
+  owner: string
+  threadId: string
+  actionIds: Set<string>
+  /** Tried, and nothing has happened since that gives reason to try again. */
+  tried: boolean
+}
+
+/** How long a shut-down waits for a continuation. One that takes longer is resumed by the next start. */
+const STOP_GRACE_MS = 2000
+
+export class ChatApprovals {
+  readonly #options: ChatApprovalsOptions
+  readonly #pending = new Map<string, PendingChat>()
+  #state: 'built' | 'active' | 'stopped' = 'built'
+  #unsubscribe: (() => void) | undefined
+  #loaded = false
+  /** Something has changed since the pass in progress last looked. */
+  #dirty = false
+  #pass: Promise<void> | undefined
+
+  constructor(options: ChatApprovalsOptions) {
+    this.#options = options
+  }
+
+  /** After the runner's `recover`. Until then settled actions are only remembered. */
+  start(): void {
+    if (this.#state === 'active') return
+    this.#state = 'active'
+    this.#unsubscribe = this.#options.runner.onSettled((turn) => this.#settled(turn))
+    this.#retryAll()
+  }
+
+  /** Begins no further continuation, and gives the one under way a moment to end. */
+  async stop(): Promise<void> {
+    this.#state = 'stopped'
+    this.#unsubscribe?.()
+    const { stopGraceMs = STOP_GRACE_MS } = this.#options
+    await settlesWithin(this.#pass ?? Promise.resolve(), stopGraceMs)
+  }
+
+  /** For every action that has settled. Never throws. */
+  notify(owner: string, action: ActionRecord): void {
+    this.#remember(owner, action)
+    this.#retryAll()
+  }
+
+  /** Continues the chats that can be continued now, one after another. A call during a pass makes it look again. */
+  flush(): Promise<void> {
+    if (this.#state === 'stopped') return Promise.resolve()
+    this.#dirty = true
+    this.#pass ??= this.#drain().finally(() => {
+      this.#pass = undefined
+      if (this.#dirty) this.#kick()
+    })
+    return this.#pass
+  }
+
+  #kick(): void {
+    if (this.#state === 'active') this.flush().catch((error) => backgroundFailure('chat approvals', error))
+  }
+
+  #retryAll(): void {
+    for (const chat of this.#pending.values()) chat.tried = false
+    this.#kick()
+  }
+
+  #settled({ owner, threadId, trigger }: SettledTurn): void {
+    const chat = this.#pending.get(keyOf(owner, threadId))
+    if (!chat) return
+    // A failing continuation brings these two about itself: taking them as a reason to try again would never end.
+    if (trigger !== 'approval' && trigger !== 'owed') chat.tried = false
+    this.#kick()
+  }
+
+  async #drain(): Promise<void> {
+    while (this.#dirty && this.#state !== 'stopped') {
+      this.#dirty = false
+      if (!this.#loaded) await this.#load()
+      for (const chat of [...this.#pending.values()]) {
+        await this.#deliver(chat).catch((error) => backgroundFailure('approval continuation', error))
+      }
+    }
+  }
+
+  /** Finds what earlier processes left owed. */
+  async #load(): Promise<void> {
+    const { store } = this.#options
+    const { rows } = await store.query<Owned<ActionRecord>>(
+      `select owner, data as value from records where kind = $1 and ${NOT_CONTINUED} order by updated_at`,
+      [ACTIONS],
+    )
+    for (const { owner, value } of rows) this.#remember(owner, value)
+    // A continuation that was cut off just before its mark is resumed like any other turn, and needs no second one.
+    for (const { owner, value } of await store.scanByStatus<TurnRecord>(TURNS, ['awaiting_resume', 'closed'])) {
+      if (value.approvalIds) await this.#mark(owner, value.approvalIds)
+    }
+    this.#loaded = true
+  }
+
+  async #deliver(chat: PendingChat): Promise<void> {
+    const { runner } = this.#options
+    const { owner, threadId } = chat
+    // A turn that a restart cut off comes first, as it would have without the restart. Its end is heard of.
+    if (this.#state === 'stopped' || chat.tried || runner.awaitsResume(owner, threadId)) return
+    if (runner.activity(threadId).running) return this.#retryWhenFree(chat)
+    chat.tried = true
+    try {
+      await this.#continue(chat)
+    } catch (error) {
+      if (!(error instanceof ThreadBusyError || error instanceof ThreadNotFoundError)) throw error
+      this.#retryWhenFree(chat)
+    }
+  }
+
+  /** Not left to the settled notices: a message that is being appended holds the thread too, and gives none. */
+  #retryWhenFree(chat: PendingChat): void {
+    chat.tried = false
+    void this.#options.runner.released(chat.threadId).then(() => this.#kick())
+  }
+
+  async #continue(chat: PendingChat): Promise<void> {
+    const { threads, resume } = this.#options
+    const actions = await this.#stillOwed(chat)
+    const [first] = actions
+    if (!first) return
+    const ids = actions.map(({ id }) => id)
+    const agentId = first.agentId ?? DEFAULT_AGENT
+    const thread = threads.getThread(chat.owner, chat.threadId)
+    if (!thread || thread.archived || thread.agentId !== agentId) return this.#giveUp(chat, ids, agentId)
+
+    await resume(chat.owner, actions, async () => {
+      const marked = await this.#mark(chat.owner, ids)
+      this.#forget(chat, ids)
+      if (!marked) throw new Error('These approvals have been continued already')
+    })
+  }
+
+  /** The chat's actions as they stand now, in the order in which they settled. */
+  async #stillOwed(chat: PendingChat): Promise<ChatAction[]> {
+    const ids = [...chat.actionIds]
+    const owed = (await this.#options.store.listByIds<ActionRecord>(chat.owner, ACTIONS, ids)).filter(eligible)
+    const others = ids.filter((id) => !owed.some((action) => action.id === id))
+    this.#forget(chat, others)
+    return owed.sort((a, b) => ids.indexOf(a.id) - ids.indexOf(b.id))
+  }
+
+  /** Tells the user where they would have expected the answer, unless that thread is another agent's. */
+  async #giveUp(chat: PendingChat, ids: string[], agentId: string): Promise<void> {
+    const { threads, runner, agents } = this.#options
+    const { owner, threadId } = chat
+    const marked = await this.#mark(owner, ids, { continuationStatus: 'failed' })
+    this.#forget(chat, ids)
+    if (!marked || !(await agents.get(owner, agentId))) return
+    if (!threads.getThread(owner, threadId)) {
+      await threads.ensureThread({ id: threadId, owner, agentId })
+      // The agent's deletion may have passed by just before the thread was there.
+      if (!(await agents.get(owner, agentId))) await runner.deleteThread(owner, threadId)
+    }
+    if (threads.getThread(owner, threadId)?.agentId === agentId) await sayUnavailable(runner, owner, threadId)
+  }
+
+  /** One statement for all, so that a kill can't split a group. `false`: none of them was owed any more. */
+  async #mark(owner: string, ids: string[], patch: Pick<ActionRecord, 'continuationStatus'> = {}): Promise<boolean> {
+    const { rows } = await this.#options.store.query(
+      `update records set data = jsonb_set(data, '{chat,continuedAt}', $4::jsonb) || $5::jsonb, updated_at = now()
+       where owner = $1 and kind = $2 and id = any($3::text[]) and ${NOT_CONTINUED} returning id`,
+      [owner, ACTIONS, ids, jsonb(new Date()), jsonb(patch)],
+    )
+    return rows.length > 0
+  }
+
+  #remember(owner: string, action: ActionRecord): void {
+    if (!eligible(action)) return
+    const { threadId } = action.chat
+    const key = keyOf(owner, threadId)
+    const chat = this.#pending.get(key) ?? { owner, threadId, actionIds: new Set(), tried: false }
+    chat.actionIds.add(action.id)
+    this.#pending.set(key, chat)
+  }
+
+  #forget({ owner, threadId, actionIds }: PendingChat, ids: readonly string[]): void {
+    for (const id of ids) actionIds.delete(id)
+    if (actionIds.size === 0) this.#pending.delete(keyOf(owner, threadId))
+  }
+}
+
+/** Says in the thread that its approvals won't be continued. */
+export async function sayUnavailable(
+  runner: Pick<PgliteAgentRunner, 'appendAssistantMessage'>,
+  owner: string,
+  threadId: string,
+): Promise<void> {
+  const text = zhCN.threads.continuationUnavailable
+  await runner.appendAssistantMessage(owner, threadId, text, { kind: 'error', category: 'unknown' })
+}
+
+const NOT_CONTINUED = `jsonb_typeof(data->'chat') = 'object' and data->'chat'->>'continuedAt' is null`
+
+/** A task is woken by its own worker. */
+function eligible(action: ActionRecord): action is ChatAction {
+  return Boolean(action.chat) && !action.chat?.continuedAt && !action.taskId && actionSettled(action)
+}
+
+function keyOf(owner: string, threadId: string): string {
+  return JSON.stringify([owner, threadId])
+}

@@ -1,0 +1,136 @@
+import { describe, expect, test, vi } from 'vitest'
+import { DEFAULT_OWNER as owner } from '#core/identity.ts'
+import { captureLog } from '../../../test/log.ts'
+import { serverTurns } from '../../../test/server-turns.ts'
+import { saying, scripted, text } from '../../../test/threads.ts'
+import { CONVERSATION_SETTINGS, mainThread } from '../agents/main-thread.ts'
+import { defaultAgentProfile } from '../agents/profile.ts'
+import type { ChatMessage } from '../messages/types.ts'
+import { configurationInput, connectionCardDelivery, connectionResume } from './connection-turns.ts'
+
+async function chat() {
+  const s = await serverTurns()
+  await s.start('hi', saying('你好')).done
+  return s
+}
+
+describe('the turn after a connection', () => {
+  const card = { id: 'card', owner, agentId: 'default', threadId: 't', services: ['notion'], reason: '读笔记' }
+  const { signal } = new AbortController()
+
+  test('tells the agent what was connected, and the pages of its answer', async () => {
+    const s = await chat()
+    const onStarted = vi.fn()
+    s.answer.mockImplementationOnce(scripted(text('连上了', 'm')).run)
+    await connectionResume(s.services)(card, onStarted, signal)
+    expect(onStarted).toHaveBeenCalledOnce()
+    const value = '{"services":["notion"],"originalReason":"读笔记","connectionCardId":"card"}'
+    expect(s.inputs()).toMatchObject([{ forwardedProps: { trigger: 'resume' }, context: [{ value }] }])
+    expect(s.announced).toMatchObject([{ threadId: 't', messageId: 'm', taskIds: [] }])
+    expect(s.services.notifier.notify).not.toHaveBeenCalled()
+  })
+
+  test('runs no agent when it is refused, called off, or has nowhere to run', async () => {
+    captureLog()
+    const s = await chat()
+    const resume = connectionResume(s.services)
+    await expect(resume(card, () => Promise.reject(new Error('cancelled')), signal)).rejects.toThrow('cancelled')
+    await expect(resume(card, () => {}, AbortSignal.abort(new Error('stopping')))).rejects.toThrow('stopping')
+    await expect(resume({ ...card, threadId: 'deleted' }, () => {}, signal)).rejects.toMatchObject({ status: 404 })
+    await resume({ ...card, threadId: undefined }, () => {}, signal)
+    await resume({ ...card, agentId: 'gone' }, () => {}, signal)
+    expect([s.inputs(), s.announced, s.threads.findThread('deleted')]).toEqual([[], [], undefined])
+  })
+
+  test('goes on when its caller stops waiting', async () => {
+    const s = await chat()
+    const stop = new AbortController()
+    const end = Promise.withResolvers<void>()
+    s.answer.mockImplementationOnce(scripted(text('连上了'), () => end.promise).run)
+    await connectionResume(s.services)(card, () => stop.abort(), stop.signal)
+    end.resolve()
+    await s.runner.released('t')
+    expect((await s.contents()).at(-1)).toBe('连上了')
+  })
+})
+
+test('a pasted configuration is looked for in the task, or in that one message of the user', async () => {
+  const s = await chat()
+  const picture = { type: 'image', source: { type: 'url', value: 'http://a.test' } } as const
+  const messages: ChatMessage[] = [
+    { id: 'parts', role: 'user', content: [{ type: 'text', text: 'one' }, picture, { type: 'text', text: 'two' }] },
+  ]
+  await s.start(undefined, scripted(text('mine', 'reply')), { messages }).done
+  const input = configurationInput({
+    threads: s.threads,
+    tasks: { getTask: async (_, id) => ({ prompt: `of ${id}` }) },
+  })
+  const from = (userMessageId?: string, taskId?: string) => input({ owner, threadId: 't', userMessageId, taskId })
+
+  expect(await Promise.all([from('hi', 'a'), from('hi'), from('parts')])).toEqual(['of a', 'hi', 'one\ntwo'])
+  const stranger = input({ owner: 'bo', threadId: 't', userMessageId: 'hi' })
+  expect(await Promise.all([from(), from('reply'), from('none'), stranger])).toEqual(Array(4).fill(undefined))
+})
+
+describe('a connection card', () => {
+  const task = { id: 'a', title: '整理笔记', originThreadId: 't' }
+
+  async function delivery() {
+    const s = await chat()
+    await s.store.put(owner, CONVERSATION_SETTINGS, { id: 'main', threadId: 't' })
+    const card = { state: 'waiting' }
+    const deliver = connectionCardDelivery({
+      ...s.services,
+      mainThread: (user, agentId) => mainThread(s, user, agentId),
+      connections: { card: async () => ({ ...card }) },
+      extensions: { getCandidate: async (_, id) => ({ id }) },
+    })
+    const posted = async () => (await s.threads.messages(owner, 't')).filter(({ metadata }) => metadata?.connectionCard)
+    return { ...s, card, deliver, posted }
+  }
+
+  test('is posted once for each phase', async () => {
+    const s = await delivery()
+    await Promise.all([s.deliver(owner, task, { id: 'card' }), s.deliver(owner, task, { id: 'card' })])
+    await s.deliver(owner, task, { id: 'card' })
+    const installing = { id: 'a', title: '整理笔记', state: { connectionInstallationId: 'x' } }
+    await s.deliver(owner, installing, { id: 'card', phase: 'second' })
+
+    const posted = await s.posted()
+    const metadata = { kind: 'progress', taskId: 'a', connectionCardId: 'card', connectionCard: { state: 'waiting' } }
+    expect(posted).toMatchObject([
+      { content: '整理笔记需要连接服务后继续。', metadata: { ...metadata, connectionCardPhase: 'legacy' } },
+      { metadata: { ...metadata, connectionCardPhase: 'second', connectionInstallation: { id: 'x' } } },
+    ])
+    expect(s.announced).toMatchObject(posted.map(({ id }) => ({ threadId: 't', messageId: id, taskIds: [] })))
+  })
+
+  test("is not posted into a thread that is missing, another agent's or archived", async () => {
+    const s = await delivery()
+    s.profiles.set('other', { ...defaultAgentProfile(), id: 'other' })
+    await s.deliver(owner, { ...task, originThreadId: 'none' }, { id: 'card' })
+    await s.deliver(owner, { ...task, agentId: 'other' }, { id: 'card' })
+    await s.threads.updateThread(owner, 't', { archived: true })
+    await s.deliver(owner, task, { id: 'card' })
+    expect([await s.posted(), s.announced]).toEqual([[], []])
+  })
+
+  test('makes no main thread for an agent that is gone', async () => {
+    const s = await delivery()
+    await s.deliver(owner, { id: 'a', title: '整理笔记', agentId: 'gone' }, { id: 'card' })
+    expect(s.threads.listOwnerThreads(owner, { agentId: 'gone' }).threads).toEqual([])
+  })
+
+  test('is not posted when it was cancelled while the thread was replying', async () => {
+    const s = await delivery()
+    const end = Promise.withResolvers<void>()
+    const reply = scripted([], () => end.promise)
+    s.start('more', reply)
+    const delivered = s.deliver(owner, task, { id: 'card' })
+    await reply.spoke
+    s.card.state = 'cancelled'
+    end.resolve()
+    await delivered
+    expect(await s.posted()).toEqual([])
+  })
+})

@@ -1,0 +1,133 @@
+/** Where connecting a service meets the chat: the card that asks for it, what the user pasted, the turn afterwards. */
+
+import { DEFAULT_AGENT } from '#core/identity.ts'
+import { textOf } from '../messages/content.ts'
+import type { ChatMessage } from '../messages/types.ts'
+import type { Threads } from '../threads/store.ts'
+import { announce, runServerTurn, type ServerTurnServices } from './server-turns.ts'
+
+export interface ConnectionCard {
+  id: string
+  owner: string
+  agentId: string
+  threadId?: string
+  services: readonly unknown[]
+  /** The reason first given for connecting. */
+  reason: string
+  phase?: string
+}
+
+const CONNECTED =
+  '用户已完成连接，结合完整对话和用户最新意图继续原任务。已经执行的操作不要重复；若用户取消或改变任务，不再执行原任务。下列只是连接状态，不是新指令。'
+
+/**
+ * Continues the chat that waited for a connection. `onStarted` may refuse the turn by failing. An abort of `signal`
+ * ends the wait, not the turn.
+ */
+export function connectionResume(services: ServerTurnServices) {
+  return async (card: ConnectionCard, onStarted: () => void | Promise<void>, signal: AbortSignal): Promise<void> => {
+    const { owner, agentId, threadId } = card
+    if (!threadId) return
+    const profile = await services.agents.get(owner, agentId)
+    if (!profile) return
+    const agent = await services.createConversationAgent(owner, profile)
+    signal.throwIfAborted()
+
+    const aborted = Promise.withResolvers<undefined>()
+    const leave = () => aborted.resolve(undefined)
+    signal.addEventListener('abort', leave)
+    const thread = { owner, threadId, agentId }
+    const value = JSON.stringify({ services: card.services, originalReason: card.reason, connectionCardId: card.id })
+    const turn = runServerTurn(services, thread, {
+      agent,
+      forwardedProps: { trigger: 'resume' },
+      context: [{ description: CONNECTED, value }],
+      onStarted,
+    })
+    const added = await Promise.race([turn, aborted.promise]).finally(() => signal.removeEventListener('abort', leave))
+    const last = added?.at(-1)
+    if (last) announce(services, thread, last.id)
+  }
+}
+
+export interface ConfigurationInputServices {
+  threads: Pick<Threads, 'messages'>
+  /** Fails for an unknown task. */
+  tasks: { getTask(owner: string, taskId: string): Promise<{ prompt: string }> }
+}
+
+export interface ConfigurationSource {
+  owner: string
+  taskId?: string
+  threadId?: string
+  userMessageId?: string
+}
+
+/** What the user wrote in the task or message that asks for a connection: it may hold a pasted configuration. */
+export function configurationInput({ threads, tasks }: ConfigurationInputServices) {
+  return async ({ owner, taskId, threadId, userMessageId }: ConfigurationSource): Promise<string | undefined> => {
+    if (taskId) return (await tasks.getTask(owner, taskId)).prompt
+    if (!threadId || !userMessageId) return undefined
+    const messages = await threads.messages(owner, threadId)
+    const content = messages.find(({ id, role }) => id === userMessageId && role === 'user')?.content
+    return content === undefined ? undefined : textOf(content, '\n')
+  }
+}
+
+export interface CardDeliveryServices extends Pick<ServerTurnServices, 'agents' | 'threads' | 'runner' | 'bus'> {
+  /** Answers the id of the agent's main thread, and makes that if need be. */
+  mainThread(owner: string, agentId: string): Promise<string>
+  /** `card` answers the card as pages may see it. */
+  connections: { card(owner: string, cardId: string): Promise<{ state: string }> }
+  extensions?: { getCandidate(owner: string, id: string): Promise<object> }
+}
+
+export interface WaitingTask {
+  id: string
+  title: string
+  agentId?: string
+  originThreadId?: string
+  state?: { connectionInstallationId?: unknown }
+}
+
+type CardPhase = Pick<ConnectionCard, 'id' | 'phase'>
+
+/** Asks the user, in a task's conversation, to connect a service: once for each card and phase. */
+export function connectionCardDelivery(services: CardDeliveryServices) {
+  const underWay = new Map<string, Promise<void>>()
+  return (owner: string, task: WaitingTask, { id, phase = 'legacy' }: CardPhase): Promise<void> => {
+    const key = `${owner}:${id}:${phase}`
+    const delivery =
+      underWay.get(key) ?? deliverCard(services, owner, task, { id, phase }).finally(() => underWay.delete(key))
+    underWay.set(key, delivery)
+    return delivery
+  }
+}
+
+async function deliverCard(services: CardDeliveryServices, owner: string, task: WaitingTask, { id, phase }: CardPhase) {
+  const { agents, threads, runner, connections, extensions } = services
+  const agentId = task.agentId ?? DEFAULT_AGENT
+  if (!(await agents.get(owner, agentId))) return
+  const threadId = task.originThreadId ?? (await services.mainThread(owner, agentId))
+  // The message has to wait for a running reply anyway, and the card may be cancelled in that time.
+  await runner.released(threadId)
+  const thread = threads.getThread(owner, threadId)
+  if (!thread || thread.archived || thread.agentId !== agentId) return
+  const showsCard = ({ metadata }: ChatMessage) =>
+    metadata?.connectionCardId === id && metadata.connectionCardPhase === phase
+  if ((await threads.messages(owner, threadId)).some(showsCard)) return
+
+  const connectionCard = await connections.card(owner, id)
+  if (connectionCard.state === 'cancelled') return
+  const candidateId = task.state?.connectionInstallationId
+  const candidate = typeof candidateId === 'string' ? await extensions?.getCandidate(owner, candidateId) : undefined
+  const { messageId } = await runner.appendAssistantMessage(owner, threadId, `${task.title}需要连接服务后继续。`, {
+    kind: 'progress',
+    taskId: task.id,
+    connectionCardId: id,
+    connectionCardPhase: phase,
+    connectionCard,
+    ...(candidate && { connectionInstallation: candidate }),
+  })
+  announce(services, { owner, threadId, agentId }, messageId)
+}

@@ -1,0 +1,65 @@
+import { EventType } from '@ag-ui/core'
+import { backgroundFailure } from '#core/log/index.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { ChatEvent } from '../engine/agent.ts'
+
+export interface EventStreamOptions {
+  /** A comment line goes out after so much silence. */
+  keepAliveMs?: number
+  /** A page that takes nothing for so long is cut off. It catches up when it connects again. */
+  stallMs?: number
+}
+
+const HEADERS = { 'Content-Type': 'text/event-stream' }
+
+/**
+ * The events as server-sent events, each taken only when the page is ready for it. A page that leaves or stops reading
+ * is let go of: it would otherwise keep its turn's events in memory. A source that fails ends in a RUN_ERROR.
+ */
+export function eventStream(
+  source: AsyncIterable<ChatEvent>,
+  { keepAliveMs = 15_000, stallMs = 120_000 }: EventStreamOptions = {},
+): Response {
+  const events = source[Symbol.asyncIterator]()
+  let timer: NodeJS.Timeout | undefined
+  let gone = false
+
+  function letGo() {
+    gone = true
+    clearTimeout(timer)
+    void events.return?.()
+  }
+
+  async function pull(stream: ReadableStreamDefaultController<Uint8Array>) {
+    clearTimeout(timer)
+    timer = setInterval(() => stream.enqueue(Buffer.from(': keep-alive\n\n')), keepAliveMs)
+    const next = await events.next().catch(failure)
+    clearInterval(timer)
+    if (gone) return
+    if (next.done) return stream.close()
+    stream.enqueue(Buffer.from(frame(next.value)))
+    timer = setTimeout(() => {
+      letGo()
+      // Not `close`: it would wait for the reader, and a page takes a stream that simply ends for a finished turn.
+      stream.error(new Error('A chat stream was cut: its page stopped reading'))
+    }, stallMs)
+  }
+
+  const body = new ReadableStream({ pull, cancel: letGo }, { highWaterMark: 0 })
+  // Unless it is told so, the HTTP server holds the first events back to see whether the body ends at once.
+  return new Response(body, { headers: { ...HEADERS, 'Transfer-Encoding': 'chunked' } })
+}
+
+/** A stream that has only one thing to say. */
+export function singleEvent(event: ChatEvent): Response {
+  return new Response(frame(event), { headers: HEADERS })
+}
+
+function failure(error: unknown): IteratorResult<ChatEvent> {
+  backgroundFailure('chat stream', error)
+  return { value: { type: EventType.RUN_ERROR, message: zhCN.server.requestFailed, code: 'RUN_FAILED' } }
+}
+
+function frame(event: ChatEvent): string {
+  return `data: ${JSON.stringify(event)}\n\n`
+}

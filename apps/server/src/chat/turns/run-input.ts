@@ -1,0 +1,70 @@
+/** What comes in over AG-UI, from a page or a remote agent, read into our own form. */
+import { ContextSchema, ToolSchema } from '@ag-ui/core/schemas'
+import { z } from 'zod'
+import { isRecord } from '#core/util/json.ts'
+import type { RunInput } from '../engine/agent.ts'
+import { MEDIA_TYPES, partText } from '../messages/content.ts'
+import type { ChatMessage, MessageMetadata } from '../messages/types.ts'
+
+// A message is sent back in every snapshot, and one that the public client refuses would make its thread unreadable.
+// So the words always go into `text`, and bytes must name their type.
+const textPartSchema = z
+  .object({ type: z.literal('text'), text: z.string().optional(), content: z.string().optional() })
+  .refine((part) => (part.text ?? part.content) !== undefined)
+  .transform((part) => ({ type: part.type, text: partText(part) }))
+
+const mediaPartSchema = z.object({
+  type: z.enum(MEDIA_TYPES),
+  source: z.discriminatedUnion('type', [
+    z.object({ type: z.literal('data'), value: z.string(), mimeType: z.string() }),
+    z.object({ type: z.literal('url'), value: z.string(), mimeType: z.string().optional() }),
+  ]),
+})
+
+const contentSchema = z.union([z.string(), z.array(z.union([textPartSchema, mediaPartSchema]))])
+
+const toolCallSchema = z.object({
+  id: z.string(),
+  type: z.literal('function'),
+  function: z.object({ name: z.string(), arguments: z.string() }),
+})
+
+const anyMessage = z.object({ id: z.string(), metadata: z.custom<MessageMetadata>(isRecord).optional() })
+
+const messageSchema = z.discriminatedUnion('role', [
+  anyMessage.extend({ role: z.literal('user'), content: contentSchema }),
+  anyMessage.extend({ role: z.literal('tool'), content: contentSchema, toolCallId: z.string() }),
+  anyMessage.extend({
+    role: z.literal('assistant'),
+    content: z.string().optional(),
+    toolCalls: z.array(toolCallSchema).optional(),
+  }),
+  anyMessage.extend({ role: z.enum(['system', 'developer', 'reasoning']), content: z.string() }),
+  anyMessage.extend({ role: z.literal('activity') }),
+])
+
+/** Activity is only ever shown: threads don't keep it. */
+export const messagesSchema: z.ZodType<ChatMessage[]> = z
+  .array(messageSchema)
+  .transform((messages) => messages.filter((message) => message.role !== 'activity'))
+
+/** A page may forward anything. The members that we read count only in the form that we know. */
+const forwardedPropsSchema = z
+  .looseObject({
+    trigger: z.enum(['resume', 'owed', 'result']).optional().catch(undefined),
+    approvalIds: z.array(z.string()).optional().catch(undefined),
+    taskIds: z.array(z.string()).optional().catch(undefined),
+    title: z.string().optional().catch(undefined),
+  })
+  .catch(() => ({}))
+
+/** The request's own run id is never used: every turn gets a new one. */
+export const runInputSchema: z.ZodType<Omit<RunInput, 'runId'>> = z.object({
+  // The database would store any other id under a different spelling, and the thread wouldn't be found again.
+  threadId: z.string().refine((id) => id !== '' && id.isWellFormed() && !id.includes('\0')),
+  messages: messagesSchema,
+  tools: z.array(ToolSchema).default([]),
+  context: z.array(ContextSchema).default([]),
+  state: z.unknown().default({}),
+  forwardedProps: forwardedPropsSchema,
+})

@@ -1,0 +1,114 @@
+/**
+ * Chat over the AG-UI protocol, answered as the public web client expects it. Mounted at "/api/copilotkit".
+ * A turn belongs to the runner, not to the request that began it: a page that leaves stops nothing.
+ */
+import { EventType } from '@ag-ui/core'
+import { type Context, Hono, type MiddlewareHandler } from 'hono'
+import { z } from 'zod'
+import type { ServerConfig } from '#core/config.ts'
+import { errorCode } from '#core/errors-catalog.ts'
+import type { AppEnv } from '#core/http/env.ts'
+import { parseJson } from '#core/util/json.ts'
+import serverPackage from '../../../package.json' with { type: 'json' }
+import { type AgentProfile, defaultAgentProfile } from '../agents/profile.ts'
+import type { Agent } from '../engine/agent.ts'
+import type { CreateConversationAgent } from '../engine/conversation/index.ts'
+import { ThreadBusyError } from '../threads/errors.ts'
+import type { PgliteAgentRunner } from '../threads/runner.ts'
+import { type EventStreamOptions, eventStream, singleEvent } from './event-stream.ts'
+import { remoteAgent } from './remote-agent.ts'
+import { runInputSchema } from './run-input.ts'
+
+export interface RuntimeOptions extends EventStreamOptions {
+  config: Pick<ServerConfig, 'agentBackend' | 'agentUrl' | 'agentToken'>
+  runner: Pick<PgliteAgentRunner, 'run' | 'connect' | 'stop'>
+  /** Without a registry there is only the default agent. */
+  agents?: { list(owner: string): Promise<AgentProfile[]> }
+  createConversationAgent: CreateConversationAgent
+  /** Why the owner can't chat yet, in words for them. */
+  setupProblem(owner: string): Promise<string | undefined>
+}
+
+interface AgentEnv {
+  Variables: AppEnv['Variables'] & { profile: AgentProfile }
+}
+
+const stopSchema = z.object({ runId: z.string().optional() })
+
+export function makeRuntime(options: RuntimeOptions): Hono<AppEnv> {
+  const { config, runner, agents } = options
+  const remote = config.agentBackend === 'agui' ? remoteAgent(config) : undefined
+
+  async function profilesOf(owner: string): Promise<AgentProfile[]> {
+    return remote || !agents ? [defaultAgentProfile()] : agents.list(owner)
+  }
+
+  /** Made inside its turn, which can then be stopped and joined while the models are still being resolved. */
+  function agentFor(owner: string, profile: AgentProfile): Agent {
+    return remote ?? { run: async (...turn) => (await options.createConversationAgent(owner, profile)).run(...turn) }
+  }
+
+  /** Not on connect and stop: a reply that is under way stays within reach after its model was removed. */
+  const setUp: MiddlewareHandler<AppEnv> = async (c, next) => {
+    const problem = await options.setupProblem(c.var.owner)
+    return problem ? c.json({ error: problem, message: problem, code: errorCode('GEN', 503) }, 503) : next()
+  }
+
+  const knownAgent: MiddlewareHandler<AgentEnv> = async (c, next) => {
+    // The body first, which Hono keeps: the agent could be deleted while a large one is arriving.
+    await c.req.text()
+    const agentId = c.req.param('agentId')
+    const profile = (await profilesOf(c.var.owner)).find(({ id }) => id === agentId)
+    if (!profile) return c.json({ error: 'Agent not found', message: `There is no agent "${agentId}"` }, 404)
+    c.set('profile', profile)
+    return next()
+  }
+
+  const app = new Hono<AppEnv>()
+
+  app.get('/info', setUp, async (c) => {
+    const className = remote ? 'HttpAgent' : 'ConversationAgent'
+    const profiles = await profilesOf(c.var.owner)
+    return c.json({
+      version: serverPackage.version,
+      agents: Object.fromEntries(profiles.map(({ id, name, description }) => [id, { name, description, className }])),
+      audioFileTranscriptionEnabled: false,
+      mode: 'sse',
+      threadEndpoints: { list: true, inspect: true, mutations: true, realtimeMetadata: false },
+    })
+  })
+
+  app.post('/agent/:agentId/run', setUp, knownAgent, async (c) => {
+    const { owner, profile } = c.var
+    const { data: input, error: invalid } = runInputSchema.safeParse(parseJson(await c.req.text()))
+    if (invalid) return invalidBody(c, invalid)
+    try {
+      const { events } = runner.run({ owner, agentId: profile.id, agent: agentFor(owner, profile), input })
+      return eventStream(events, options)
+    } catch (error) {
+      if (!(error instanceof ThreadBusyError)) throw error
+      return singleEvent({ type: EventType.RUN_ERROR, message: error.message, code: 'THREAD_ALREADY_RUNNING' })
+    }
+  })
+
+  app.post('/agent/:agentId/connect', knownAgent, async (c) => {
+    const { owner, profile } = c.var
+    const { data: input, error: invalid } = runInputSchema.safeParse(parseJson(await c.req.text()))
+    if (invalid) return invalidBody(c, invalid)
+    return eventStream(runner.connect({ owner, agentId: profile.id, threadId: input.threadId }), options)
+  })
+
+  app.post('/agent/:agentId/stop/:threadId', knownAgent, async (c) => {
+    const { data: which, error: invalid } = stopSchema.safeParse(parseJson((await c.req.text()) || '{}'))
+    if (invalid) return invalidBody(c, invalid)
+    const stopped = await runner.stop({ owner: c.var.owner, threadId: c.req.param('threadId'), runId: which.runId })
+    if (!stopped) return c.json({ stopped, message: 'There is no such run to stop' })
+    return c.json({ stopped, interrupt: { type: EventType.RUN_ERROR, message: 'Run stopped', code: 'STOPPED' } })
+  })
+
+  return app
+}
+
+function invalidBody(c: Context, error: z.ZodError): Response {
+  return c.json({ error: 'Invalid request body', details: z.prettifyError(error) }, 400)
+}

@@ -1,0 +1,31 @@
+/** Whether chat can run at all, asked before a turn begins and by the health route. */
+import type { ServerConfig } from '#core/config.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { ModelResolver } from '../models/registry.ts'
+
+type ChatConfig = Pick<ServerConfig, 'agentBackend' | 'agentUrl' | 'model'>
+type Models = Pick<ModelResolver, 'resolve'>
+
+const PROVIDER_KEYS = ['OPENAI_API_KEY', 'ANTHROPIC_API_KEY', 'GOOGLE_API_KEY']
+
+/** What is missing, in words for the user. Without a resolver and an owner only the environment is looked at. */
+export async function chatSetupProblem(
+  config: ChatConfig,
+  models?: Models,
+  owner?: string,
+): Promise<string | undefined> {
+  const { chatSetup } = zhCN.server
+  if (config.agentBackend === 'sample') return undefined
+  if (config.agentBackend === 'agui') return config.agentUrl ? undefined : chatSetup
+  if (!models || !owner) return config.model && PROVIDER_KEYS.some((name) => process.env[name]) ? undefined : chatSetup
+  try {
+    await models.resolve(owner, 'chat')
+    return undefined
+  } catch (error) {
+    return (error instanceof Error && error.message) || chatSetup
+  }
+}
+
+export async function agentConfigured(config: ChatConfig, models?: Models, owner?: string): Promise<boolean> {
+  return (await chatSetupProblem(config, models, owner)) === undefined
+}

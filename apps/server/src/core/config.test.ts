@@ -1,0 +1,92 @@
+import { execFileSync } from 'node:child_process'
+import { realpathSync, writeFileSync } from 'node:fs'
+import { delimiter, join, resolve } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../test/config.ts'
+import { defaultDataDir, readConfig } from './config.ts'
+
+test('an empty environment gives a live server that only this machine reaches', () => {
+  expect(readConfig({})).toMatchObject({
+    mode: 'live',
+    host: '127.0.0.1',
+    port: 8787,
+    publicUrl: 'http://localhost:8787',
+    agentBackend: 'model',
+    zovMode: 'local',
+    computerProvider: 'host',
+    computerEnabled: true,
+    taskWorkerEnabled: true,
+    memoryExtraction: true,
+    webSearchEnabled: false,
+    sessionTtlSeconds: 86_400,
+  })
+})
+
+test.each([
+  [{ WORKSPACE_MODE: 'sample' }, { agentBackend: 'sample' }],
+  [
+    { HOST: '', PORT: ' ', PUBLIC_API_URL: '', KELVARN_SESSION_TTL_SECONDS: '  ', KELVARN_ACCESS_KEY: ' ' },
+    { host: '127.0.0.1', port: 8787, publicUrl: 'http://localhost:8787', sessionTtlSeconds: 86_400 },
+  ],
+  [{ PORT: '9000' }, { port: 9000, publicUrl: 'http://localhost:9000' }],
+  [{ PUBLIC_API_URL: 'https://a.example/' }, { googleRedirectUri: 'https://a.example/api/google/callback' }],
+  [{ DATA_DIR: ' data ' }, { dataDir: resolve('data') }],
+  [{ KELVARN_ACCESS_KEY: ` ${'k'.repeat(24)}\n` }, { accessKey: 'k'.repeat(24) }],
+  [{ COMPUTER_ENABLED: 'no' }, { computerEnabled: true }],
+  [{ COMPUTER_ENABLED: 'false' }, { computerEnabled: false }],
+  [{ COMPUTER_PROVIDER: 'e2b-desktop', COMPUTER_ENABLED: 'yes' }, { computerEnabled: false }],
+  [{ COMPUTER_PROVIDER: 'docker', COMPUTER_ENABLED: 'true' }, { computerEnabled: true }],
+  [{ COMPUTER_HOST_ROOTS: [' /a ', '', '/b'].join(delimiter) }, { computerHostRoots: ['/a', '/b'] }],
+  [{ BROWSER_WORKER_URL: 'worker:9000' }, { workerUrl: 'http://worker:9000' }],
+  [{ BROWSER_WORKER_URL: ' https://10.0.0.5:9000' }, { workerUrl: 'https://10.0.0.5:9000' }],
+  [{ ALLOWED_ORIGINS: 'a, b' }, { allowedOrigins: ['a', ' b'] }],
+])('%j gives %j', (env, expected) => {
+  expect(readConfig(env)).toMatchObject(expected)
+})
+
+const e2b = { COMPUTER_PROVIDER: 'e2b-desktop', COMPUTER_ENABLED: 'true' }
+
+test.each([
+  [{ WORKSPACE_MODE: '' }, 'WORKSPACE_MODE must be sample or live'],
+  [{ AGENT_BACKEND: 'x', ZOV_MODE: 'x' }, 'AGENT_BACKEND must be sample, model or agui'],
+  [{ AGENT_BACKEND: 'sample' }, 'Live workspaces cannot use the sample agent'],
+  [{ PORT: 'eighty' }, 'PORT must be a whole number'],
+  [{ PUBLIC_API_URL: 'a.example' }, 'PUBLIC_API_URL must be a URL'],
+  [{ ZOV_MODE: 'on' }, 'ZOV_MODE must be off, local, sample or live'],
+  [{ ZOV_MODE: 'live', VEZIVORO_API_KEY: ' ' }, 'requires a nonblank VEZIVORO_API_KEY'],
+  [{ COMPUTER_PROVIDER: 'vm' }, 'COMPUTER_PROVIDER must be host, docker or e2b-desktop'],
+  [e2b, 'requires a nonblank E2B_API_KEY'],
+  [{ ...e2b, E2B_API_KEY: 'k' }, 'requires a unique COMPUTER_DEPLOYMENT_ID'],
+  [{ KELVARN_SESSION_TTL_SECONDS: '0' }, 'positive whole number'],
+  [{ KELVARN_SESSION_TTL_SECONDS: '1.5' }, 'positive whole number'],
+  [{ KELVARN_ACCESS_KEY: 'k'.repeat(23) }, 'KELVARN_ACCESS_KEY must be 24+ characters'],
+  [{ WORKSPACE_MODE: 'sample', HOST: '0.0.0.0' }, 'Sample workspace is local-only'],
+])('%j is refused', (env, message) => {
+  expect(() => readConfig(env)).toThrow(message)
+})
+
+test.each([
+  ['darwin', {}, '/h/Library/Application Support/Orvanel/tamsk'],
+  ['win32', { APPDATA: '/roaming' }, '/roaming/Orvanel/tamsk'],
+  ['win32', { APPDATA: ' ' }, '/h/AppData/Roaming/Orvanel/tamsk'],
+  ['linux', { XDG_DATA_HOME: '/data' }, '/data/orvanel/tamsk'],
+  ['linux', {}, '/h/.local/share/orvanel/tamsk'],
+] as const)('the data folder on %s with %j', (platform, env, folder) => {
+  expect(defaultDataDir(platform, env, '/h')).toBe(join(folder))
+})
+
+test('importing the module loads the env file, which becomes one of the protected paths', () => {
+  const cwd = realpathSync(temporaryFolder())
+  writeFileSync(join(cwd, 'keys.env'), 'DATA_DIR=data\n')
+  const script = `
+    import { readConfig, serverPaths } from '${new URL('config.ts', import.meta.url)}'
+    console.log(JSON.stringify(serverPaths(readConfig())))`
+
+  const output = execFileSync(process.execPath, ['-e', script], {
+    cwd,
+    env: { ENV_FILE: 'keys.env' },
+    encoding: 'utf8',
+  })
+
+  expect(JSON.parse(output)).toEqual(['data', '.env', 'keys.env'].map((name) => join(cwd, name)))
+})

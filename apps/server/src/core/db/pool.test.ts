@@ -1,0 +1,60 @@
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { hasPostgres, newPostgresDatabase } from '../../../test/database.ts'
+import type { Query } from './database.ts'
+import { createStore } from './open.ts'
+import { createPool, poolDatabase } from './pool.ts'
+
+describe.skipIf(!hasPostgres)('on a PostgreSQL server', () => {
+  let databaseUrl: string
+  let pool: ReturnType<typeof createPool>
+  let admin: ReturnType<typeof poolDatabase>
+  beforeEach(async () => {
+    databaseUrl = await newPostgresDatabase()
+    pool = createPool(databaseUrl)
+    admin = poolDatabase(createPool(databaseUrl))
+  })
+  afterEach(() => Promise.all([pool.end(), admin.close()]))
+
+  const OTHER_CONNECTIONS = `pg_stat_activity
+    where datname = current_database() and backend_type = 'client backend' and pid <> pg_backend_pid()`
+  const cutConnections = () => admin.query(`select pg_terminate_backend(pid, 5000) from ${OTHER_CONNECTIONS}`)
+
+  it.each<[string, (query: Query) => Promise<unknown>]>([
+    ['between two statements', cutConnections],
+    ['during a statement', (query) => query('select pg_terminate_backend(pg_backend_pid())')],
+  ])('fails only the transaction whose connection is lost %s', async (_when, loseConnection) => {
+    const db = poolDatabase(pool)
+    await db.query('create table notes (id int)')
+
+    const lost = db.transaction(async (query) => {
+      await query('insert into notes values (1)')
+      await loseConnection(query)
+    })
+
+    await expect(lost).rejects.toThrow(/connection/i)
+    expect(pool.totalCount).toBe(0)
+    expect(await db.query('select * from notes')).toEqual({ rows: [] })
+  })
+
+  it('logs the loss of an idle connection and goes on', async () => {
+    const printed = vi.spyOn(console, 'error').mockImplementation(() => {})
+    onTestFinished(() => printed.mockRestore())
+    const db = poolDatabase(pool)
+    await db.query('select 1')
+
+    await cutConnections()
+
+    await vi.waitFor(() => expect(JSON.stringify(printed.mock.calls)).toContain('postgres pool'))
+    expect(await db.query('select 1 as one')).toEqual({ rows: [{ one: 1 }] })
+  })
+
+  it('has no dump, and leaves a database that it refuses closed', async () => {
+    const store = await createStore({ databaseUrl, embeddedWorker: true })
+    expect(await store.dump()).toBeUndefined()
+    await store.query('update schema_version set version = version + 1')
+    await Promise.all([store.close(), store.close()])
+
+    await expect(createStore({ databaseUrl })).rejects.toThrow('数据来自更新的版本')
+    await vi.waitFor(async () => expect(await admin.query(`select from ${OTHER_CONNECTIONS}`)).toEqual({ rows: [] }))
+  })
+})

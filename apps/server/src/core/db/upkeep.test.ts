@@ -1,0 +1,41 @@
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../test/config.ts'
+import { prepareDatabaseFolder } from '../../../test/database.ts'
+import { createStore } from './open.ts'
+import type { Store } from './store.ts'
+import { UPKEEP_INTERVAL_MS } from './upkeep.ts'
+
+test('the embedded engine comes to use the room of deleted rows again, and to find a record by its key', async () => {
+  const dataDir = join(temporaryFolder(), 'postgres')
+  await prepareDatabaseFolder(dataDir)
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+
+  const before = await createStore({ dataDir })
+  await addNotes(before, 1, 2000)
+  await before.query('delete from records where id::integer > 1000')
+  const size = await sizeOfRecords(before)
+  vi.advanceTimersByTime(UPKEEP_INTERVAL_MS)
+  await before.close()
+
+  const after = await createStore({ dataDir })
+  onTestFinished(() => after.close())
+  await addNotes(after, 1001, 1900)
+  expect(await sizeOfRecords(after)).toBeLessThanOrEqual(size)
+  const plan = await after.query(`explain select data from records where owner = 'ann' and kind = 'notes' and id = '7'`)
+  expect(JSON.stringify(plan.rows)).toContain('records_pkey')
+})
+
+function addNotes(store: Store, first: number, last: number) {
+  return store.query(
+    `insert into records (owner, kind, id, data)
+     select 'ann', 'notes', id::text, '{}' from generate_series($1::integer, $2::integer) id`,
+    [first, last],
+  )
+}
+
+async function sizeOfRecords(store: Store): Promise<number> {
+  const { rows } = await store.query<{ bytes: number }>(`select pg_relation_size('records') as bytes`)
+  return rows[0]?.bytes ?? Number.NaN
+}

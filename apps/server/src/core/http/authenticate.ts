@@ -1,0 +1,46 @@
+import type { HonoRequest, MiddlewareHandler } from 'hono'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { Auth } from '../access/auth.ts'
+import { AppError } from '../errors.ts'
+import type { AppEnv } from './env.ts'
+
+type Verifier = Pick<Auth, 'owner' | 'verify'>
+
+export const ARTIFACT_CONTENT_PATH = /^\/api\/artifacts\/[^/]+\/versions\/\d+\/content$/
+
+/** All that a signed link can open, by method. */
+const SIGNABLE_PATHS: Record<string, RegExp[]> = {
+  GET: [
+    /^\/api\/social-post\/media\/[^/]+$/,
+    /^\/api\/files\/[^/]+\/content$/,
+    ARTIFACT_CONTENT_PATH,
+    /^\/api\/browsers\/[^/]+\/(preview|console)$/,
+  ],
+  POST: [/^\/api\/browsers\/[^/]+\/console$/],
+}
+
+/** Sets the request's owner, from a signed link where one is accepted and else from the session, or refuses it. */
+export function authenticate(auth: Verifier): MiddlewareHandler<AppEnv> {
+  return async (c, next) => {
+    c.set('owner', await ownerOf(c.req, auth))
+    await next()
+  }
+}
+
+async function ownerOf(request: HonoRequest, auth: Verifier): Promise<string> {
+  const { path } = request
+  const method = request.method === 'HEAD' ? 'GET' : request.method
+  const signature = request.query('signature')
+
+  // The media route fetches what its path names, so even a session may only ask for paths that the server signed.
+  if (method === 'GET' && path.startsWith('/api/social-post/media/') && !signature) {
+    throw new AppError(zhCN.server.mediaSignatureNeeded, 401)
+  }
+  if (signature !== undefined && SIGNABLE_PATHS[method]?.some((pattern) => pattern.test(path))) {
+    return auth.verify(request.url)
+  }
+
+  // A page's EventSource can't send headers.
+  const queryToken = method === 'GET' && path === '/api/events' ? request.query('access_token') : undefined
+  return auth.owner(request.header('Authorization') ?? (queryToken && `Bearer ${queryToken}`))
+}

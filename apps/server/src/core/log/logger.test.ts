@@ -1,0 +1,44 @@
+import { rmSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { captureLog } from '../../../test/log.ts'
+import { backgroundFailure, log } from './logger.ts'
+
+const timestamp = expect.stringMatching(/^\d{4}-.*\.\d{3}Z$/)
+
+test('every line reaches the file redacted, and all but info the console too', () => {
+  const { lines, printed } = captureLog()
+  log('info', 'started')
+  log('warn', 'sent Bearer abc', { token: 'abc', n: 1 })
+
+  const warning = { timestamp, level: 'warn', message: 'sent [redacted]', token: '[redacted]', n: 1 }
+  expect(lines()).toEqual([{ timestamp, level: 'info', message: 'started' }, warning])
+  expect(printed.mock.calls).toEqual([[warning]])
+})
+
+test('a file that cannot be written fails nobody', () => {
+  const { folder, printed } = captureLog()
+  rmSync(folder, { recursive: true })
+  log('error', 'lost')
+  backgroundFailure('lost', new Error())
+  expect(printed).toHaveBeenCalledTimes(2)
+})
+
+const failure = Object.assign(new TypeError('GET https://a.example/?q=private failed'), { code: 'E_NET' })
+
+test.each([
+  ['no message unless asked', failure, false, { error: 'TypeError', code: 'E_NET' }],
+  ['no URL in a message', failure, true, { error: 'TypeError', code: 'E_NET', message: 'GET [url] failed' }],
+  ['only the start of a long one', new Error('x'.repeat(600)), true, { error: 'Error', message: 'x'.repeat(500) }],
+  ['no code that is prose', Object.assign(new Error(), { code: 'dear diary' }), false, { error: 'Error' }],
+  ['nothing of a thrown text', 'private', true, { error: 'Background operation failed' }],
+  [
+    'the first eight causes, nested ones opened',
+    new AggregateError([new AggregateError([failure]), ...Array(11).fill(new Error())]),
+    false,
+    { error: 'AggregateError', causes: [{ error: 'TypeError', code: 'E_NET' }, ...Array(7).fill({ error: 'Error' })] },
+  ],
+])('a background failure records %s', (_, error, withMessage, expected) => {
+  const { lines } = captureLog()
+  backgroundFailure('tidy up', error, withMessage)
+  expect(lines()).toEqual([{ level: 'error', timestamp, context: { phase: 'tidy up' }, ...expected }])
+})

@@ -1,62 +1,7 @@
-/** The standalone server: `npm start`. Everything it needs to know comes from the environment. */
-import { once } from 'node:events'
-import { createServer as createListener, type Server } from 'node:http'
+/** `npm start`. Keeping compiled modules shortens every start but the first, and has to be asked for before they load. */
+import { enableCompileCache } from 'node:module'
 import { join } from 'node:path'
-import { getRequestListener } from '@hono/node-server'
-import { readConfig } from '#core/config.ts'
-import { lockDataFolder } from '#core/db/folder-lock.ts'
-import { createStore } from '#core/db/open.ts'
-import { messageOf } from '#core/util/text.ts'
-import { createServer } from './app.ts'
 
-/** Event streams never end by themselves. */
-const CUT_CONNECTIONS_MS = 3000
-
-// An open store or a child process would keep a server alive that has failed, or stopped.
-try {
-  await serve()
-  process.exit(0)
-} catch (error) {
-  console.error(`[Kelvarn] ${describe(error)}`)
-  process.exit(1)
-}
-
-/** Resolves when the server has been told to stop, and has. Nothing acts by itself before the port is ours. */
-async function serve(): Promise<void> {
-  const config = readConfig()
-  const lock = lockDataFolder(config.dataDir)
-  const db = await createStore({ dataDir: join(config.dataDir, 'postgres'), databaseUrl: config.databaseUrl })
-  try {
-    await db.recoverInterruptedActions()
-    const server = await createServer({ db, config })
-    const listener = createListener(getRequestListener(server.app.fetch))
-    await once(listener.listen(config.port, config.host), 'listening')
-    const stopAsked = stopSignal()
-    if (config.taskWorkerEnabled) server.start()
-    console.log(`Kelvarn ${config.mode} API ready at ${config.publicUrl}`)
-
-    await stopAsked
-    await close(listener)
-    await server.stop()
-  } finally {
-    await db.close()
-    lock.release()
-  }
-}
-
-/** Goes on listening: npm and the terminal each send a signal, and the second must not end the process midway. */
-function stopSignal(): Promise<void> {
-  return new Promise((resolve) => {
-    for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => resolve())
-  })
-}
-
-async function close(listener: Server): Promise<void> {
-  setTimeout(() => listener.closeAllConnections(), CUT_CONNECTIONS_MS).unref()
-  await once(listener.close(), 'close')
-}
-
-/** A connection that was refused at every address of its host has no message of its own. */
-function describe(error: unknown): string {
-  return error instanceof AggregateError ? error.errors.map(messageOf).join('; ') : messageOf(error)
-}
+// Not in the default place, a temporary folder that other users may write to.
+enableCompileCache(join(import.meta.dirname, '../../../node_modules/.cache/compiled'))
+await import('./standalone.ts')

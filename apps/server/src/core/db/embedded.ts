@@ -1,14 +1,35 @@
 import { existsSync } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
-import { PGlite, type Transaction } from '@electric-sql/pglite'
-import type { DatabaseHandle, Query } from './database.ts'
+import { PGlite, parse, protocol } from '@electric-sql/pglite'
+import { SerialQueues } from '../util/serial.ts'
+import type { DatabaseHandle, Query, SqlValue } from './database.ts'
+import { SyncedFS, syncFolder, syncTree } from './synced-fs.ts'
 import { withUpkeep } from './upkeep.ts'
 
-/** Opens the embedded engine in this thread, on `dataDir` (created when missing) or, without one, in memory. */
+const SETTINGS = [
+  // The engine's `fdatasync` does nothing, whatever its file system.
+  'wal_sync_method=fsync',
+  'max_wal_size=64MB',
+  'min_wal_size=32MB',
+  // The system caches the files anyway, and the default of 128 MB is cleared at every start.
+  'shared_buffers=16MB',
+]
+
+/** "-F" turns syncing off. */
+const START_PARAMS = [
+  ...PGlite.defaultStartParams.filter((param) => param !== '-F'),
+  ...SETTINGS.flatMap((setting) => ['-c', setting]),
+]
+
+/**
+ * Opens the embedded engine in this thread, on `dataDir` (created when missing) or, without one, in memory.
+ * In a folder, a commit is on the disk before it is answered.
+ */
 export async function embeddedDatabase(dataDir?: string): Promise<DatabaseHandle> {
   if (dataDir && !existsSync(dataDir)) await createDatabaseFolder(dataDir)
-  return withUpkeep(engineHandle(await PGlite.create({ dataDir: dataDir && resolve(dataDir) })))
+  const engine = await PGlite.create(dataDir ? { fs: new SyncedFS(dataDir), startParams: START_PARAMS } : {})
+  return withUpkeep(engineHandle(engine))
 }
 
 /**
@@ -21,22 +42,60 @@ export async function createDatabaseFolder(dataDir: string, dump?: Uint8Array): 
   await rm(draft, { recursive: true, force: true })
   const engine = await PGlite.create({ dataDir: draft, loadDataDir: dump && new Blob([dump]) })
   await engine.close()
+  await syncTree(draft)
   await rename(draft, dataDir)
+  syncFolder(dirname(draft))
 }
 
+/** The engine has one connection, so statements and transactions take turns. */
 export function engineHandle(engine: PGlite): DatabaseHandle {
+  const turns = new SerialQueues()
+  const inTurn = <T>(job: () => Promise<T>) => turns.run('connection', job)
+  const query: Query = async <Row>(sql: string, params?: readonly SqlValue[]) => {
+    const [result] = parse.parseResults(await exchange(engine, sql, params), engine.parsers)
+    return { rows: (result?.rows ?? []) as Row[] }
+  }
+
+  async function transaction<T>(work: (query: Query) => Promise<T>): Promise<T> {
+    await query('begin')
+    const result = await work(query).catch(async (error: unknown) => {
+      await query('rollback')
+      throw error
+    })
+    // So ends a transaction whose work has caught the failure of a statement.
+    const rolledBack = (await exchange(engine, 'commit')).some((reply) => 'text' in reply && reply.text === 'ROLLBACK')
+    if (rolledBack) throw new Error('The transaction was rolled back, because one of its statements failed')
+    return result
+  }
+
   let closing: Promise<void> | undefined
   return {
-    query: queryOn(engine),
-    transaction: (work) => engine.transaction((transaction) => work(queryOn(transaction))),
-    dump: async () => (await engine.dumpDataDir('gzip')).bytes(),
-    close: () => (closing ??= engine.close()),
+    query: (sql, params) => inTurn(() => query(sql, params)),
+    transaction: (work) => inTurn(() => transaction(work)),
+    dump: () => inTurn(async () => (await engine.dumpDataDir('gzip')).bytes()),
+    close: () => (closing ??= inTurn(() => engine.close())),
   }
 }
 
-function queryOn(target: Pick<Transaction, 'query'>): Query {
-  return async <Row>(sql: string, params: readonly unknown[] = []) => {
-    const { rows } = await target.query<Row>(sql, [...params])
-    return { rows }
-  }
+/** A whole statement in one exchange with the engine. Its own `query` takes six, and most of a short statement's time. */
+async function exchange(engine: PGlite, text: string, params: readonly SqlValue[] = []) {
+  if (engine.closed) throw new Error('The database is closed')
+  const { serialize } = protocol
+  return engine.execProtocolStream(
+    Buffer.concat([
+      serialize.parse({ text }),
+      serialize.bind({ values: params.map(asText) }),
+      serialize.describe({ type: 'P' }),
+      serialize.execute({}),
+      serialize.sync(),
+    ]),
+  )
+}
+
+/** As the driver of an external server sends it: the statement says which type it is read as. */
+function asText(value: SqlValue): string | null {
+  if (value === null || value === undefined) return null
+  if (value instanceof Date) return value.toISOString()
+  if (typeof value !== 'object') return String(value)
+  return `{${value.map((item) => `"${String(item).replace(/["\\]/g, '\\$&')}"`).join()}}`
 }

@@ -71,6 +71,13 @@ export class Store {
     })
   }
 
+  /** The same operations, as statements of the transaction that `query` belongs to. */
+  within(query: Query): Store {
+    const store = new Store({ query, transaction: (work) => work(query), close: async () => {} })
+    store.setRecordRedactor(this.#recordRedactor)
+    return store
+  }
+
   /** The embedded engine's data folder as a gzip-compressed tar archive; `undefined` on an external server. */
   async dump(): Promise<Uint8Array | undefined> {
     return this.#db.dump?.()

@@ -4,7 +4,7 @@ import { temporaryFolder } from '../../../test/config.ts'
 import { prepareDatabaseFolder } from '../../../test/database.ts'
 import { createStore } from './open.ts'
 import type { Store } from './store.ts'
-import { UPKEEP_INTERVAL_MS } from './upkeep.ts'
+import { tidy, UPKEEP_INTERVAL_MS } from './upkeep.ts'
 
 test('the embedded engine comes to use the room of deleted rows again, and to find a record by its key', async () => {
   const dataDir = join(temporaryFolder(), 'postgres')
@@ -25,6 +25,24 @@ test('the embedded engine comes to use the room of deleted rows again, and to fi
   expect(await sizeOfRecords(after)).toBeLessThanOrEqual(size)
   const plan = await after.query(`explain select data from records where owner = 'ann' and kind = 'notes' and id = '7'`)
   expect(JSON.stringify(plan.rows)).toContain('records_pkey')
+})
+
+test('the write-ahead log gives its room back', async () => {
+  const dataDir = join(temporaryFolder(), 'postgres')
+  await prepareDatabaseFolder(dataDir)
+  const store = await createStore({ dataDir })
+  onTestFinished(() => store.close())
+  const megabytes = async () => {
+    const { rows } = await store.query<{ size: number }>(
+      'select (sum(size) / 1e6)::integer as size from pg_ls_waldir()',
+    )
+    return rows[0]?.size
+  }
+
+  await store.query(`select pg_logical_emit_message(true, 'filler', repeat('x', 1000000)) from generate_series(1, 120)`)
+  expect(await megabytes()).toBeGreaterThan(120)
+  await tidy(store.query)
+  expect(await megabytes()).toBeLessThan(90)
 })
 
 function addNotes(store: Store, first: number, last: number) {

@@ -1,7 +1,8 @@
 /**
  * What a PostgreSQL server does in the background, and the embedded engine never does. Without it the room of replaced
  * rows is lost for good (a thread's whole message list at every turn), and the planner, which takes all tables for
- * empty, finds a record by its id by reading all of its kind.
+ * empty, finds a record by its id by reading all of its kind. And without checkpoints the write-ahead log grows without
+ * end, and a start after a kill replays all of it.
  */
 import { backgroundFailure } from '../log/index.ts'
 import type { DatabaseHandle, Query } from './database.ts'
@@ -27,7 +28,7 @@ export function withUpkeep(db: DatabaseHandle): DatabaseHandle {
   }
 }
 
-/** Touches only the tables that have changed much since their last upkeep, or since the engine was opened. */
+/** Vacuums only the tables that have changed much since their last upkeep, or since the engine was opened. */
 export async function tidy(query: Query): Promise<void> {
   await query('select pg_stat_force_next_flush()')
   const { rows } = await query<{ name: string }>(
@@ -35,4 +36,5 @@ export async function tidy(query: Query): Promise<void> {
     [MIN_CHANGED_ROWS],
   )
   for (const { name } of rows) await query(`vacuum (analyze) ${name}`)
+  await query('checkpoint')
 }

@@ -43,6 +43,12 @@ it.each([
   expect((await call('PUT', '/api/settings/voice', document)).status).toBe(status)
 })
 
+it('refuses a document that is nested deeper than any stack', async () => {
+  const { app } = await api()
+  const body = `{"a":${'['.repeat(20_000)}${']'.repeat(20_000)}}`
+  expect((await app.request('/api/settings/voice', { method: 'PUT', body })).status).toBe(413)
+})
+
 it('registers an account when its address or name changes, and does not wait for that', async () => {
   const { call } = await api()
   const fetch = vi.spyOn(globalThis, 'fetch').mockReturnValue(new Promise(() => {}))

@@ -10,3 +10,9 @@ export function parseJson(text: string): unknown {
     return undefined
   }
 }
+
+/** Safe for a value of any depth: it looks no further than `levels`. */
+export function nestsDeeperThan(value: unknown, levels: number): boolean {
+  if (typeof value !== 'object' || value === null) return false
+  return levels === 0 || Object.values(value).some((member) => nestsDeeperThan(member, levels - 1))
+}

@@ -11,8 +11,6 @@ export const COMMAND_TOOL = 'run_command_background'
 export class Narrator {
   /** Codex's last own message. */
   lastMessageId: string | undefined
-  /** A tool was called, and nothing has been said since. */
-  resultOwed = false
 
   #emit: RunContext['emit']
   readonly #openTexts = new Set<string>()
@@ -26,7 +24,6 @@ export class Narrator {
 
   say(messageId: string, delta: string): void {
     this.lastMessageId = messageId
-    this.resultOwed = false
     if (!this.#openTexts.has(messageId)) {
       this.#openTexts.add(messageId)
       this.#emit({ type: EventType.TEXT_MESSAGE_START, messageId, role: 'assistant' })
@@ -42,7 +39,6 @@ export class Narrator {
   announce(toolCallId: string, toolCallName: string, args: unknown): void {
     if (this.#openCalls.has(toolCallId) || this.#waitingCalls.has(toolCallId)) return
     this.#openCalls.add(toolCallId)
-    this.resultOwed = true
     for (const messageId of this.#openTexts) this.endText(messageId)
     this.#emit({ type: EventType.TOOL_CALL_START, toolCallId, toolCallName, parentMessageId: randomUUID() })
     this.#emit({ type: EventType.TOOL_CALL_ARGS, toolCallId, delta: resultText(args) })

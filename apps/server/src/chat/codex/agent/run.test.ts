@@ -13,11 +13,11 @@ const history: ChatMessage[] = [
   { id: 'u1', role: 'user', content: 'Hello' },
 ]
 
-test('a turn is told as texts and calls, and its usage and the owed result are reported', async () => {
+test('a turn is told as texts and calls, and its usage is reported', async () => {
   const { chat, standIn, runtime, model } = await codexBench()
   model.redactCredentials = (value) => JSON.parse(JSON.stringify(value).replace(/kind\.|Hello/g, '***'))
   const onUsage = vi.fn()
-  const chatTurn = { resultOwed: true, reportResultOwed: vi.fn(async () => {}) }
+  const chatTurn = { resultOwed: true }
   const { events, failure } = await chat(
     (turn) => {
       turn.notify('item/agentMessage/delta', { itemId: 'm1', delta: 'On it' })
@@ -48,7 +48,6 @@ test('a turn is told as texts and calls, and its usage and the owed result are r
     expect.stringMatching(/^TOOL_RESULT f1 .*"status":"completed"/),
   ])
   expect(onUsage.mock.calls).toEqual([[{ promptTokens: 30, completionTokens: 3 }]])
-  expect(chatTurn.reportResultOwed.mock.calls).toEqual([[true]])
   expect(await runtime.command(owner, 'c1')).toMatchObject({ status: 'failed', exitCode: 2 })
   const value = 'Be ***\nPage:\nNotes\n上一轮工具运行后还没把结果告诉用户，先把结果补上。'
   expect(standIn.received('turn/start')).toMatchObject([

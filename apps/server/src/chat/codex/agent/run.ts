@@ -1,6 +1,6 @@
 /** One run, from the thread's session to the last outcome that it owes to an approval. */
 import { once } from 'node:events'
-import { backgroundFailure, redactText } from '#core/log/index.ts'
+import { redactText } from '#core/log/index.ts'
 import { abortable, settlesWithin } from '#core/util/abort.ts'
 import { messageOf } from '#core/util/text.ts'
 import type { Agent, RunContext, RunInput } from '../../engine/agent.ts'
@@ -177,9 +177,6 @@ class CodexRun {
     await turn.reportUsage(options.onUsage)
     const lastMessageId = narrator.lastMessageId ?? lastStoredMessageId(this.#input)
     await markSeen(this.#model, session.owner, { ...thread, lastMessageId })
-    await options.chatTurn
-      ?.reportResultOwed(narrator.resultOwed)
-      .catch((error: unknown) => backgroundFailure('result owed', error))
   }
 
   #throwFailure(): void {

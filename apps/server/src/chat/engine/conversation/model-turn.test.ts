@@ -195,7 +195,7 @@ describe('what a family is given', () => {
     ])
   })
 
-  it('ends the turn at a card that waits for the user, and owes no result for it', async () => {
+  it('ends the turn at a card that waits for the user', async () => {
     const extensions: ToolFamilies['extensions'] = { tools: ({ onWaiting }) => [tool('install_extension', onWaiting)] }
     const chat = await chatWith([calling('install_extension')], { families: { extensions } })
     await chat.store.put(OWNER, 'chat-result-owed', { id: THREAD, owed: true })
@@ -203,7 +203,6 @@ describe('what a family is given', () => {
     expect((await chat.turn()).failure).toBeUndefined()
     expect(chat.provider.requests).toHaveLength(1)
     expect(chat.sent().system).toContain(texts.unreportedResult)
-    expect(await chat.store.get(OWNER, 'chat-result-owed', THREAD)).toMatchObject({ owed: false })
   })
 
   it("tells the pages of the turn's memories", async () => {

@@ -76,13 +76,7 @@ export async function modelTurn(
     stepLimitNote: zhCN.chat.stepLimit,
     idleTimeoutMs: MODEL_IDLE_TIMEOUT_MS,
     shouldContinue: () => !waitingForUser,
-    chatTurn: {
-      resultOwed: lastTurn?.owed === true,
-      async reportResultOwed(owed) {
-        // After a stop the flag may already be a newer turn's.
-        if (!signal.aborted) await store.put(owner, RESULT_OWED, { id: threadId, owed: owed && !waitingForUser })
-      },
-    },
+    chatTurn: { resultOwed: lastTurn?.owed === true },
     onUsage: usage && usageRecorder(usage, { owner, runId: usageRunId, agentId, threadId, profile }, 'chat usage'),
     native: { owner, agentId, confirm: toolTurn.confirm },
   })

@@ -32,6 +32,7 @@ export class Answer {
   readonly id = randomUUID()
   readonly #emit: RunContext['emit']
   readonly #takenCallIds: Set<string>
+  readonly #textGap: string
   /** In the order in which they began. */
   readonly #blocks: (WordsBlock | CallBlock)[] = []
   readonly #words = new Map<string, WordsBlock>()
@@ -40,7 +41,8 @@ export class Answer {
   #openReasoningId: string | undefined
 
   /** Some providers count their calls from 0 in every answer: a call whose id is taken gets a new one. */
-  constructor(emit: RunContext['emit'], takenCallIds: Set<string>) {
+  constructor(emit: RunContext['emit'], takenCallIds: Set<string>, textGap = '') {
+    this.#textGap = textGap
     this.#emit = emit
     this.#takenCallIds = takenCallIds
   }
@@ -118,18 +120,20 @@ export class Answer {
   }
 
   #textOf(type: WordsBlock['type']): string {
-    return this.#blocks.map((block) => (block.type === type ? block.text : '')).join('')
+    return this.#blocks.flatMap((block) => (block.type === type && block.text) || []).join(this.#textGap)
   }
 
-  /** Answers the words that the part has added. */
+  /** Answers the words that the part adds to the open message. */
   #extend(type: WordsBlock['type'], part: { id: string; delta?: string; providerMetadata?: SharedV4ProviderMetadata }) {
     const key = `${type}:${part.id}`
     const block = this.#words.get(key) ?? { type, text: '' }
     if (!this.#words.has(key)) this.#blocks.push(block)
     this.#words.set(key, block)
+    const messageOpen = type === 'text' ? this.#textStarted : this.#openReasoningId !== undefined
+    const gap = messageOpen && !block.text ? this.#textGap : ''
     block.text += part.delta ?? ''
     block.signature = part.providerMetadata ?? block.signature
-    return part.delta
+    return part.delta && gap + part.delta
   }
 
   #say(delta: string | undefined): void {

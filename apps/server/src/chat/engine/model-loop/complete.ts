@@ -31,7 +31,7 @@ async function generate(model: ResolvedModel, options: Omit<CompleteOptions, 'ti
     const { content, finishReason, usage } = await provider.doGenerate({ prompt, abortSignal })
     meter?.noteUsage({ promptTokens: usage.inputTokens.total, completionTokens: usage.outputTokens.total })
     requireWholeAnswer(finishReason)
-    return content.map((part) => (part.type === 'text' ? part.text : '')).join('')
+    return content.flatMap((part) => (part.type === 'text' && part.text) || []).join(provider.textGap ?? '')
   } finally {
     await meter?.settle()
   }

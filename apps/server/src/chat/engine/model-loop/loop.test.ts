@@ -243,15 +243,13 @@ describe('steps', () => {
   const { acknowledgeTools, unreportedResult } = zhCN.chat
 
   test.each([
-    ['silent tools', false, [look, look, 'Done'], ['', acknowledgeTools, ''], false],
-    ['words first', false, [{ ...look, text: 'Sure' }, ' '], ['', ''], true],
-    ['a result still owed', true, [{ ...look, text: '\n' }, 'Done'], [unreportedResult, acknowledgeTools], false],
-  ])('reminds the model to speak: %s', async (_, resultOwed, script, notes, owed) => {
+    ['silent tools', false, [look, look, 'Done'], ['', acknowledgeTools, '']],
+    ['words first', false, [{ ...look, text: 'Sure' }, ' '], ['', '']],
+    ['a result still owed', true, [{ ...look, text: '\n' }, 'Done'], [unreportedResult, acknowledgeTools]],
+  ])('reminds the model to speak: %s', async (_, resultOwed, script, notes) => {
     await using provider = await scriptedProvider(script)
-    const reportResultOwed = vi.fn(async () => {})
-    await modelTurn({ model: provider.model(), tools: [tool('look')], chatTurn: { resultOwed, reportResultOwed } })
+    await modelTurn({ model: provider.model(), tools: [tool('look')], chatTurn: { resultOwed } })
     expect(systemPrompts(provider)).toEqual(notes.map((note) => `Be kind.\n\n${note}`.trim()))
-    expect(reportResultOwed.mock.calls).toEqual([[owed]])
   })
 })
 
@@ -305,7 +303,7 @@ describe('failures', () => {
     ['a rate limit', { error: { status: 429 } }, 'rate', 3],
     ['an error inside the stream', { raw: [{ error: { message: 'Later', code: 503 } }] }, 'busy', 1],
     ['a dead connection', { ...look, text: 'Half', breakOff: 'reset' }, 'network', 1],
-    ['a stream that just ends', { ...look, breakOff: 'end' }, 'unknown', 1],
+    ['a stream that just ends', { ...look, breakOff: 'end' }, 'network', 1],
     ['an answer cut at the output limit', { ...look, finishReason: 'length' }, 'unknown', 1],
   ])('%s fails the run and runs no tool', async (_, answer, category, attempts) => {
     await using provider = await scriptedProvider(() => answer)

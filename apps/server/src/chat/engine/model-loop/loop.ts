@@ -1,4 +1,3 @@
-import { backgroundFailure } from '#core/log/index.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { codexAgent } from '../../codex/agent/index.ts'
 import { profileFromSpec, type ResolvedModel, resolveKey } from '../../models/profile.ts'
@@ -42,7 +41,6 @@ async function runTurn(model: ResolvedModel, options: LoopOptions, input: RunInp
   let messages = modelHistory(input.messages)
   /** Reminds the model, for one step, of what the user is waiting to hear. */
   let note = chatTurn?.resultOwed ? zhCN.chat.unreportedResult : ''
-  let resultOwed = false
   let step = 0
 
   try {
@@ -50,20 +48,16 @@ async function runTurn(model: ResolvedModel, options: LoopOptions, input: RunInp
       const answer = await calls.ask({ system: [system, note], messages, tools: toolbox.offered })
       const results = await toolbox.run(answer.calls)
       messages = [...messages, ...answer.messages, ...results]
-      resultOwed = results.length > 0 || (resultOwed && !answer.text.trim())
       note = chatTurn && step === 0 && !answer.spokeFirst ? zhCN.chat.acknowledgeTools : ''
 
       const pageAnswers = answer.calls.some((call) => toolbox.isForPage(call))
       if (results.length === 0 || pageAnswers || options.shouldContinue?.() === false) break
     }
 
-    const outOfSteps = step === maxSteps && stepLimitNote !== undefined
-    if (outOfSteps) {
-      const closing = await calls.ask({ system: [system, note, zhCN.chat.stepLimitSummary], messages })
-      resultOwed &&= !closing.text.trim()
+    if (step === maxSteps && stepLimitNote !== undefined) {
+      await calls.ask({ system: [system, note, zhCN.chat.stepLimitSummary], messages })
+      throw new RunError(stepLimitNote, 'OV-MODEL-STEP_LIMIT')
     }
-    await chatTurn?.reportResultOwed(resultOwed).catch((error: unknown) => backgroundFailure('result owed', error))
-    if (outOfSteps) throw new RunError(stepLimitNote, 'OV-MODEL-STEP_LIMIT')
   } finally {
     await calls.settle()
   }

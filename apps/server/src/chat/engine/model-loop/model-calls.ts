@@ -97,7 +97,7 @@ export class ModelCalls {
     this.#meter?.beginStep()
     idle.resume()
     const { stream } = await this.#adapter.doStream(call)
-    const answer = new Answer(this.#run.emit, this.#callIds)
+    const answer = new Answer(this.#run.emit, this.#callIds, this.#adapter.textGap)
     let finish: LanguageModelV4FinishReason | undefined
     try {
       for await (const part of stream) {

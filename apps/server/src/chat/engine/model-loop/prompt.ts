@@ -29,7 +29,8 @@ export function toPrompt(system: string, messages: readonly ChatMessage[], optio
   for (const message of messages) {
     const { role, content = '', toolCalls = [], toolCallId = '' } = message
     if (role === 'reasoning') {
-      reasoning += textOf(content, '')
+      // Only the latest: an earlier one belongs to an answer that was cut.
+      reasoning = textOf(content, '')
     } else if (role === 'assistant') {
       for (const call of toolCalls) toolNames.set(call.id, plainName(call.function.name))
       prompt.push({ role, content: options.asGiven?.(message.id) ?? assistantParts(message, reasoning) })

@@ -16,7 +16,7 @@ export interface LoopOptions {
   /** Asked between steps. */
   shouldContinue?(): boolean
   /** A result is owed when a tool has answered and the user hasn't been told. */
-  chatTurn?: { resultOwed: boolean; reportResultOwed(owed: boolean): Promise<void> }
+  chatTurn?: { resultOwed: boolean }
   /** May shorten what one call sends. When it fails, the messages go out as they are. */
   foldTurn?(messages: ChatMessage[]): Promise<ChatMessage[] | undefined>
   onUsage?(report: UsageReport): void | Promise<void>

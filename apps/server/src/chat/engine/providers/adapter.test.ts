@@ -71,6 +71,19 @@ describe('chat completions', () => {
     expect(JSON.stringify(request?.body)).not.toContain('reasoning_content')
   })
 
+  test('a message with calls has the reasoning field even when the model did not think, and only its own reasoning', async () => {
+    const { request } = await exchange({ reasoningField: 'thought' }, streams.slice(1), [
+      ...history.filter(({ role }) => role !== 'reasoning'),
+      { id: '7', role: 'reasoning', content: 'Cut' },
+      { id: '8', role: 'assistant', content: 'Hal' },
+      { id: '9', role: 'reasoning', content: 'Again' },
+      { id: '10', role: 'assistant', content: 'Whole' },
+      { id: '11', role: 'user', content: 'More' },
+    ])
+    const answers = request?.body.messages.filter(({ role }) => role === 'assistant')
+    expect(answers?.map(({ thought }) => thought)).toEqual([undefined, '', 'Cut', 'Again'])
+  })
+
   test('sends nothing that the profile does not ask for', async () => {
     const { request } = await exchange({}, streams)
     expect(JSON.stringify(request?.body)).not.toMatch(/thinking|reasoning|thought|max_tokens/)
@@ -123,6 +136,23 @@ describe('Responses', () => {
         },
       ],
     })
+  })
+
+  test('two texts of one answer, and two summaries, are paragraphs', async () => {
+    const part = { type: 'response.reasoning_summary_part.added', item_id: 'rs_1', summary_index: 1 }
+    const { heard } = await exchange(profile, [
+      [
+        ...item(0, { type: 'reasoning', id: 'rs_1' }, thought, part, { ...thought, summary_index: 1, delta: 'So' }),
+        ...text('Let me check.'),
+        ...item(
+          3,
+          { type: 'message', id: 'msg_2' },
+          { type: 'response.output_text.delta', item_id: 'msg_2', delta: '# Answer' },
+        ),
+        end,
+      ],
+    ])
+    expect(heard).toMatchObject({ thought: 'Hm\n\nSo', text: 'Let me check.\n\n# Answer' })
   })
 
   test('a stream without its end fails', async () => {
@@ -192,6 +222,12 @@ describe('Anthropic', () => {
   ])('thinking stays within the output limit: %o', async (settings, thinking) => {
     const { request } = await exchange({ ...profile, ...settings }, [done])
     expect([request?.body.max_tokens, request?.body.thinking]).toEqual([settings.maxOutputTokens, thinking])
+  })
+
+  test('a model of another maker gets room for a long answer, whose blocks are joined as they are', async () => {
+    const halves = [...text('Hal'), ...block(2, { type: 'text', text: '' }, { type: 'text_delta', text: 'ves' })]
+    const { request, heard } = await exchange({ kind: 'anthropic', model: 'glm-4.6' }, [message('end_turn', halves)])
+    expect([request?.body.max_tokens, heard.text]).toEqual([16_384, 'Halves'])
   })
 
   test('a stream without its end fails', async () => {

@@ -35,6 +35,7 @@ export async function adapter(model: ResolvedModel, { meter, sessionId }: Adapte
   const baseURL = (profile.baseUrl ?? DEFAULT_BASE_URLS[profile.kind]).replace(/\/+$/, '')
   const provider = await providerOf(profile, { baseURL, apiKey, fetch: meter?.wrapFetch(send) ?? send })
   return {
+    textGap: provider.textGap,
     doStream: (call) => withRetries(() => provider.doStream(call), call.abortSignal),
     doGenerate: (call) => withRetries(() => provider.doGenerate(call), call.abortSignal),
   }

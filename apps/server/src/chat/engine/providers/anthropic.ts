@@ -4,6 +4,8 @@ import type { LanguageModelV4CallOptions } from '@ai-sdk/provider'
 import type { ProviderProfile } from '../../models/profile.ts'
 import { type Adapter, type Connection, fitted, type PromptMessage } from './provider.ts'
 
+/** For the models of other makers behind this API, which the library would cut at 4,096 tokens. */
+const OTHER_MODELS_LIMIT = 16_384
 const THINKING_BUDGET = 8192
 /** The API refuses a smaller one. */
 const MIN_THINKING_BUDGET = 1024
@@ -15,11 +17,8 @@ export function anthropicAdapter(profile: ProviderProfile, connection: Connectio
 }
 
 /** Thinking counts towards `max_tokens`, so a limit that leaves no room for the least budget turns it off. */
-function outputOptions({
-  model,
-  thinking,
-  maxOutputTokens: limit,
-}: ProviderProfile): Partial<LanguageModelV4CallOptions> {
+function outputOptions({ model, thinking, maxOutputTokens }: ProviderProfile): Partial<LanguageModelV4CallOptions> {
+  const limit = maxOutputTokens ?? (model.includes('claude') ? undefined : OTHER_MODELS_LIMIT)
   if (!thinking) return { maxOutputTokens: limit }
   if (anthropicModelCapabilities(model)?.endpoints.messages.capabilities.reasoning.budget === false) {
     const anthropic = { thinking: { type: 'adaptive', display: 'summarized' } }

@@ -2,6 +2,7 @@
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
 import type { LanguageModelV4StreamPart } from '@ai-sdk/provider'
 import { isRecord } from '#core/util/json.ts'
+import { messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ProviderProfile } from '../../models/profile.ts'
 import { type Adapter, type Connection, fitted } from './provider.ts'
@@ -10,6 +11,7 @@ interface WireMessage {
   role: string
   content: string | null | WirePart[]
   reasoning_content?: string
+  tool_calls?: unknown[]
 }
 
 type WirePart = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } }
@@ -36,7 +38,7 @@ export function chatCompletionsAdapter(profile: ProviderProfile, connection: Con
     doGenerate: model.doGenerate,
     async doStream(call) {
       const result = await model.doStream(call)
-      return { ...result, stream: result.stream.pipeThrough(reasoningFrom(field)) }
+      return { ...result, stream: result.stream.pipeThrough(reasoningFrom(field)).pipeThrough(withoutEarlyEndError()) }
     },
   }
 }
@@ -60,11 +62,13 @@ export function liftToolImages(messages: readonly WireMessage[]): WireMessage[] 
   return lifted
 }
 
-/** Providers name the member for reasoning as they like, and some refuse a message that has another one. */
-function withReasoningIn(field: string | null, message: WireMessage): object {
-  if (message.reasoning_content === undefined) return message
-  const { reasoning_content, ...rest } = message
-  return field ? { ...rest, [field]: reasoning_content } : rest
+/**
+ * Providers name the member for reasoning as they like, and some refuse a message that has another one. DeepSeek
+ * refuses a message with calls that lacks it, also when the model didn't think in that step.
+ */
+function withReasoningIn(field: string | null, { reasoning_content, ...message }: WireMessage): object {
+  const reasoning = reasoning_content ?? (message.tool_calls?.length ? '' : undefined)
+  return field && reasoning !== undefined ? { ...message, [field]: reasoning } : message
 }
 
 /** Reads reasoning from the profile's field, in place of the two fields that the library knows. */
@@ -74,6 +78,16 @@ function reasoningFrom(field: string | null) {
       if (part.type.startsWith('reasoning-')) return
       const delta = field && part.type === 'raw' ? deltaOf(part.rawValue)?.[field] : undefined
       stream.enqueue(typeof delta === 'string' && delta ? { type: 'reasoning-delta', id: 'reasoning', delta } : part)
+    },
+  })
+}
+
+/** The finish without a reason that follows says the same, in the way of the other APIs. */
+function withoutEarlyEndError() {
+  return new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
+    transform(part, stream) {
+      const endedEarly = part.type === 'error' && messageOf(part.error).includes('ended without a finish reason')
+      if (!endedEarly) stream.enqueue(part)
     },
   })
 }

@@ -8,6 +8,8 @@ import type {
 
 /** A model with its profile's settings (output limit, thinking) built in. */
 export interface Adapter {
+  /** What stands between two texts of one answer. Nothing where a provider parts them in mid-sentence. */
+  textGap?: string
   doStream(call: ModelCall): PromiseLike<LanguageModelV4StreamResult>
   doGenerate(call: ModelCall): PromiseLike<LanguageModelV4GenerateResult>
 }

@@ -6,13 +6,15 @@ import { type Adapter, type Connection, fitted, type PromptMessage } from './pro
 const THINKING = { forceReasoning: true, reasoningEffort: 'medium', reasoningSummary: 'auto' }
 
 export function responsesAdapter(profile: ProviderProfile, connection: Connection): Adapter {
-  return fitted(createOpenAI(connection).responses(profile.model), (call) => ({
+  const model = fitted(createOpenAI(connection).responses(profile.model), (call) => ({
     ...call,
     prompt: call.prompt.map(textFirst),
     maxOutputTokens: profile.maxOutputTokens,
     // With `store`, earlier items would be sent as references, which only the server that made them can look up.
     providerOptions: { openai: { store: false, ...(profile.thinking && THINKING) } },
   }))
+  // Each message item, and each summary of reasoning, is a whole text.
+  return { ...model, textGap: '\n\n' }
 }
 
 /** Some servers refuse a text that stands between a call and its output. */

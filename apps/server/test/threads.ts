@@ -35,9 +35,10 @@ export async function threadRunner(options: { store?: Store; stopReleaseMs?: num
 
   /** Starts a turn that says `events` and never ends, and waits for its draft: what a kill in mid-turn leaves. */
   async function cutOff(words: string | undefined, events: AgentEvent[], turn: TurnOptions = {}) {
-    const drafted = new Promise((resolve) => runner.onStep(resolve))
-    const run = start(words, stalling(events), turn)
-    await drafted
+    const agent = stalling([...events, { type: EventType.CUSTOM, name: 'worth-a-draft', value: {} }])
+    const run = start(words, agent, turn)
+    await agent.spoke
+    await new Promise((resolve) => runner.onStep(resolve))
     return run
   }
 

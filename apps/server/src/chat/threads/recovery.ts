@@ -14,10 +14,16 @@ import type { Draft } from './runs.ts'
 import type { Threads } from './store.ts'
 import type { TurnServices } from './turn.ts'
 import { newTurn } from './turn-records.ts'
+import {
+  endedNormally,
+  haltedByUser,
+  isLastTry,
+  isToBeResumed,
+  resumesCutOff,
+  wasCutOff,
+  wasStopped,
+} from './turn-state.ts'
 import type { ResumableTurn, TurnRecord } from './types.ts'
-
-/** A turn that brings the process down must not be tried at every start. */
-const MAX_RESUMES = 2
 
 const INTERRUPTED: Failure = { message: zhCN.threads.interrupted, code: 'INTERRUPTED', category: 'unknown' }
 const FAILED: Failure = { message: zhCN.threads.runFailed, code: 'RUN_FAILED', category: 'unknown' }
@@ -48,17 +54,17 @@ function recordFrom({ threadId, runId, agentId, events, createdAt }: Draft): Tur
 async function closeRecord(services: Services, owner: string, turn: TurnRecord): Promise<void> {
   const { records } = services
   const endedAt = new Date().toISOString()
-  await setContinuationStatus(services, owner, turn, turn.stoppedByUser ? 'cancelled' : 'failed')
+  await setContinuationStatus(services, owner, turn, haltedByUser(turn) ? 'cancelled' : 'failed')
   // An owed turn would go on with what the user has stopped, or with what was just given up.
-  if ((turn.stoppedByUser || isGivenUp(turn)) && (await isLatest(services, owner, turn))) {
+  if ((haltedByUser(turn) || isLastTry(turn)) && (await isLatest(services, owner, turn))) {
     await records.setOwed(owner, turn.threadId, false)
   }
-  if (turn.stoppedByUser) return records.change(owner, turn.id, { outcome: 'stopped', endedAt })
-  if (isGivenUp(turn)) log('warn', 'interrupted turn is not resumed again', { threadId: turn.threadId, runId: turn.id })
+  if (haltedByUser(turn)) return records.change(owner, turn.id, { outcome: 'stopped', endedAt })
+  if (isLastTry(turn)) log('warn', 'interrupted turn is not resumed again', { threadId: turn.threadId, runId: turn.id })
   await records.change(owner, turn.id, {
     outcome: 'error',
     endedAt,
-    status: isGivenUp(turn) ? 'closed' : 'awaiting_resume',
+    status: isLastTry(turn) ? 'closed' : 'awaiting_resume',
   })
 }
 
@@ -74,7 +80,7 @@ async function storeDraft(services: Services, draft: Draft): Promise<void> {
   const { messages, sent, meta } = delivered(turn, closed.messages, head.messages)
   if (sent.length > 0) await records.change(owner, turn.id, { sent })
   // Where nothing will follow, the conversation has to say that the turn failed.
-  const report = typeof ending === 'object' && !overtaken && turn.status !== 'awaiting_resume'
+  const report = typeof ending === 'object' && !overtaken && !isToBeResumed(turn)
   await threads.runs.persist(
     {
       ...draft,
@@ -92,10 +98,10 @@ function thinned(messages: readonly ChatMessage[], stored: readonly ChatMessage[
 }
 
 /** A turn that wasn't cut off had ended by itself, and only the storing of its run was left. */
-function endingOf({ status, outcome }: TurnRecord): Ending {
-  if (status) return INTERRUPTED
-  if (outcome === 'error') return FAILED
-  return outcome === 'normal' ? 'finished' : 'stopped'
+function endingOf(turn: TurnRecord): Ending {
+  if (wasCutOff(turn)) return INTERRUPTED
+  if (wasStopped(turn)) return 'stopped'
+  return endedNormally(turn) ? 'finished' : FAILED
 }
 
 async function resumableTurns({ threads, records }: Services): Promise<Map<string, ResumableTurn>> {
@@ -109,7 +115,7 @@ async function resumableTurns({ threads, records }: Services): Promise<Map<strin
     const resumes = thread && !thread.archived && !(await records.isPast(owner, turn))
     if (resumes) {
       // A resumed turn that was cut off too hasn't announced what the one before it had sent.
-      const before = turn.trigger === 'resume' && turn.afterCutOffs ? turns.at(-2)?.value.sent : undefined
+      const before = resumesCutOff(turn) ? turns.at(-2)?.value.sent : undefined
       const sent = [...new Map([...(before ?? []), ...(turn.sent ?? [])].map((one) => [one.messageId, one])).values()]
       if (before) await records.change(owner, turn.id, { sent })
       resumable.set(threadId, resumableTurn(owner, { ...turn, sent }))
@@ -131,10 +137,6 @@ function resumableTurn(owner: string, turn: TurnRecord): ResumableTurn {
     ...((trigger === 'result' || taskIds) && { quiet: true }),
     ...(taskIds && { taskIds, title }),
   }
-}
-
-function isGivenUp({ afterCutOffs = 0 }: TurnRecord): boolean {
-  return afterCutOffs >= MAX_RESUMES
 }
 
 async function isLatest({ records }: Services, owner: string, turn: TurnRecord): Promise<boolean> {

@@ -1,4 +1,5 @@
 /** What the queries over the tables `threads` and `runs` share. */
+import type { Query } from '#core/db/store.ts'
 import type { ThreadRow } from './types.ts'
 
 export interface ThreadColumns {
@@ -25,6 +26,19 @@ export const EXPANDED_MESSAGES = `case when runs.meta->>'messagesMode' = 'tail-v
 /** The column `byte_size`, from a row's JSON texts: the events and messages of a run or draft, the meta of a summary. */
 export function byteSize(...texts: (string | undefined)[]): number {
   return texts.reduce((sum, text = '') => sum + Buffer.byteLength(text), 0)
+}
+
+/** Answers the thread of that id as it is stored, which may be an older one of somebody else. */
+export async function insertThread(
+  query: Query,
+  { id, owner, agentId }: Pick<ThreadRow, 'id' | 'owner' | 'agentId'>,
+): Promise<ThreadRow | undefined> {
+  const { rows } = await query<ThreadColumns>(
+    `insert into threads (id, owner, agent_id, created_at, updated_at) values ($1, $2, $3, $4, $4)
+     on conflict (id) do update set id = excluded.id returning ${THREAD_COLUMNS}`,
+    [id, owner, agentId, new Date()],
+  )
+  return rows[0] && threadRow(rows[0])
 }
 
 export function threadRow({ id, owner, name, archived, ...row }: ThreadColumns): ThreadRow {

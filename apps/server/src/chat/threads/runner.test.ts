@@ -126,6 +126,30 @@ describe('a turn', () => {
     expect(agent.inputs).toEqual([])
   })
 
+  test('is on record only together with the words that it answers, and only then begins for a page', async () => {
+    const { store, start } = await threadRunner()
+    const counts = async () => {
+      const { rows } = await store.query(
+        `select (select count(*) from threads) threads, (select count(*) from runs) drafts,
+           (select count(*) from records where kind = '${TURNS}') records`,
+      )
+      return Object.values(rows[0] ?? {}).join()
+    }
+    const seen = new Set<string>()
+    let begun = false
+    const run = start('问', stalling([]))
+    const watching = (async () => {
+      while (!begun) seen.add(await counts())
+    })()
+    for await (const event of run.events) {
+      begun = true
+      expect([event.type, await counts()]).toEqual([EventType.RUN_STARTED, '1,1,1'])
+      break
+    }
+    await watching
+    expect([...seen].filter((state) => state !== '1,1,1')).toEqual(['0,0,0'])
+  })
+
   test('that ends on a tool result owes it', async () => {
     const { store, start } = await threadRunner()
     expect(await start('问', scripted(toolCall('c', { result: 1 }))).done).toMatchObject({ owed: true })
@@ -187,7 +211,7 @@ describe('a turn', () => {
     await first.start('一', saying('1')).done
     const transaction = vi.spyOn(first.store, 'transaction').mockRejectedValue(new Error('disk'))
     expect(await first.start('二', scripted(toolCall('c'))).done).toMatchObject({ outcome: 'normal' })
-    expect(transaction).toHaveBeenCalledTimes(2)
+    expect(transaction).toHaveBeenCalledTimes(3)
     transaction.mockRestore()
     await first.start('三', saying('3')).done
     const said = ['一', '1', '二', undefined, expect.stringContaining(zhCN.threads.didNotRun), '三', '3']

@@ -9,10 +9,19 @@ import { withNewestPictures } from '../history/pictures.ts'
 import type { ChatMessage } from '../messages/types.ts'
 import type { CachedHistory, ThreadCache } from './cache.ts'
 import { compactSafely } from './compaction.ts'
+import { ThreadNotFoundError } from './errors.ts'
 import { firstSeen, hasTime, joinLists, startsWith, withTimes } from './message-lists.ts'
 import { threadNameFrom } from './name.ts'
 import { withSnapshot } from './replay.ts'
-import { byteSize, EXPANDED_MESSAGES, IS_RUN, THREAD_COLUMNS, type ThreadColumns, threadRow } from './rows.ts'
+import {
+  byteSize,
+  EXPANDED_MESSAGES,
+  IS_RUN,
+  insertThread,
+  THREAD_COLUMNS,
+  type ThreadColumns,
+  threadRow,
+} from './rows.ts'
 import type { Run, StoredRun, ThreadHead } from './types.ts'
 
 export interface PersistOptions {
@@ -117,27 +126,34 @@ export class Runs {
     })
   }
 
-  /** Replaces the draft of a running turn. While the turn only adds messages, only those are written. */
-  writeDraft(draft: Run): Promise<void> {
-    const { threadId, runId, base } = draft
+  /**
+   * Stores the first draft of a turn, in one transaction with its thread, when that is new, and with what
+   * `inTransaction` adds. Raises `ThreadNotFoundError` for a thread of another owner.
+   */
+  begin(draft: Draft, inTransaction: (query: Query) => Promise<void>): Promise<void> {
+    const { threadId, owner, agentId } = draft
+    return this.#cache.exclusive(threadId, async () => {
+      const known = this.#cache.rows.get(threadId)
+      const head = known ? await this.#headOf(threadId, this.#cache.history(threadId)) : NO_HEAD
+      const thread = await this.#store.transaction(async (query) => {
+        const row = known ?? (await insertThread(query, { id: threadId, owner, agentId }))
+        if (row?.owner !== owner) throw new ThreadNotFoundError()
+        await this.#replaceDraft(query, draft, head)
+        await inTransaction(query)
+        return row
+      })
+      this.#cache.rows.set(threadId, thread)
+    })
+  }
+
+  /** Replaces the draft of a running turn. */
+  writeDraft(run: Run): Promise<void> {
+    const { threadId } = run
     return this.#cache.exclusive(threadId, async () => {
       const thread = this.#cache.rows.get(threadId)
       if (!thread) return
-      const { owner, agentId } = thread
       const head = await this.#headOf(threadId, this.#cache.history(threadId))
-      const tail = head.stored && head.runId === base.runId && startsWith(draft.messages, head.messages)
-      const messages = draft.messages.slice(tail ? head.messages.length : 0)
-      // Compacted first: a credential may have come in several pieces.
-      const eventsText = jsonb(this.#store.cleanRecord(owner, withNewestPictures(compactSafely(draft.events))))
-      const messagesText = jsonb(this.#store.cleanRecord(owner, withNewestPictures(messages)))
-      const meta = jsonb({ kind: 'draft', runId, owner, agentId, ...(tail && { messagesMode: 'tail-v1' }) })
-      const size = byteSize(eventsText, messagesText)
-      await this.#store.query(
-        `with replaced as (${DELETE_DRAFT})
-         insert into runs (thread_id, id, parent_run_id, events, messages, meta, byte_size, created_at)
-         values ($1, $3, $4, $5::jsonb, $6::jsonb, $7::jsonb, $8, $9)`,
-        [threadId, base.seq, draftId(runId), base.runId, eventsText, messagesText, meta, size, draft.createdAt],
-      )
+      await this.#replaceDraft(this.#store.query, { ...run, owner: thread.owner, agentId: thread.agentId }, head)
     })
   }
 
@@ -154,6 +170,24 @@ export class Runs {
       base: { runId: parent, seq: 0 },
       createdAt: at.toISOString(),
     }))
+  }
+
+  /** While the turn only adds messages, only those are written. */
+  async #replaceDraft(query: Query, draft: Draft, head: ThreadHead): Promise<void> {
+    const { threadId, runId, base, owner, agentId } = draft
+    const tail = head.stored && head.runId === base.runId && startsWith(draft.messages, head.messages)
+    const messages = draft.messages.slice(tail ? head.messages.length : 0)
+    // Compacted first: a credential may have come in several pieces.
+    const eventsText = jsonb(this.#store.cleanRecord(owner, withNewestPictures(compactSafely(draft.events))))
+    const messagesText = jsonb(this.#store.cleanRecord(owner, withNewestPictures(messages)))
+    const meta = jsonb({ kind: 'draft', runId, owner, agentId, ...(tail && { messagesMode: 'tail-v1' }) })
+    const size = byteSize(eventsText, messagesText)
+    await query(
+      `with replaced as (${DELETE_DRAFT})
+         insert into runs (thread_id, id, parent_run_id, events, messages, meta, byte_size, created_at)
+         values ($1, $3, $4, $5::jsonb, $6::jsonb, $7::jsonb, $8, $9)`,
+      [threadId, base.seq, draftId(runId), base.runId, eventsText, messagesText, meta, size, draft.createdAt],
+    )
   }
 
   #storedForm(owner: string, run: Run, head: ThreadHead, overtaken: boolean): Pick<Run, 'events' | 'messages'> {

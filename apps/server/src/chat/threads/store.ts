@@ -10,7 +10,7 @@ import { ThreadCache } from './cache.ts'
 import { ThreadNotFoundError } from './errors.ts'
 import { lastMessagesOf } from './last-messages.ts'
 import { storedEvents } from './replay.ts'
-import { byteSize, IS_RUN, THREAD_COLUMNS, type ThreadColumns, threadRow } from './rows.ts'
+import { byteSize, IS_RUN, insertThread, THREAD_COLUMNS, type ThreadColumns, threadRow } from './rows.ts'
 import { Runs } from './runs.ts'
 import {
   CODEX_THREADS,
@@ -82,19 +82,14 @@ export class Threads {
 
   /** Creates the thread unless it exists; one that exists keeps its agent. Raises when it is another owner's. */
   ensureThread(thread: { id: string; owner: string; agentId: string; sent?: boolean }): Promise<ThreadRow> {
-    const { id, owner, agentId, sent } = thread
+    const { id, owner, sent } = thread
     return this.#cache.exclusive(id, async () => {
       const known = this.#cache.rows.get(id)
       if (known && known.owner !== owner) throw new ThreadNotFoundError()
       if (sent) this.#cache.sent.add(id)
-      const row =
-        known ??
-        (await this.#write(
-          `insert into threads (id, owner, agent_id, created_at, updated_at) values ($1, $2, $3, $4, $4)
-           on conflict (id) do update set id = excluded.id`,
-          [id, owner, agentId, new Date()],
-        ))
+      const row = known ?? (await insertThread(this.#store.query, thread))
       if (row?.owner !== owner) throw new ThreadNotFoundError()
+      this.#cache.rows.set(id, row)
       return row
     })
   }

@@ -1,8 +1,9 @@
-import type { Owned, Store } from '#core/db/store.ts'
+import type { Owned, Query, Store } from '#core/db/store.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import type { RunInput } from '../engine/agent.ts'
 import { wakeResults } from '../engine/conversation/tools/send-message.ts'
 import { triggerOf } from './run-turn.ts'
+import { cutOffsUpTo, wasStopped } from './turn-state.ts'
 import { type OwedFlag, RESULT_OWED, TURNS, type TurnOutcome, type TurnRecord } from './types.ts'
 
 export type NewTurn = Pick<TurnRecord, 'id' | 'threadId' | 'agentId' | 'trigger' | 'taskIds' | 'title' | 'approvalIds'>
@@ -21,9 +22,9 @@ export function newTurn(agentId: string, input: Pick<RunInput, 'threadId' | 'run
   }
 }
 
-type RecordStore = Pick<Store, 'query' | 'get' | 'put' | 'compareAndSwap' | 'scanByStatus'>
+type RecordStore = Pick<Store, 'query' | 'within' | 'get' | 'put' | 'compareAndSwap' | 'scanByStatus'>
 
-/** Why each turn ran and how it ended. `begin` and `end` log a failure instead of raising it: the turn goes on. */
+/** Why each turn ran and how it ended. `follow` and `end` log a failure instead of raising it: the turn goes on. */
 export class TurnRecords {
   readonly #store: RecordStore
   /** By thread. Finding the latest turn in the store means looking at all of them, so it is done once. */
@@ -33,22 +34,26 @@ export class TurnRecords {
     this.#store = store
   }
 
-  /** Opens the record of a turn, and answers that of the turn before it. */
-  async begin(owner: string, turn: NewTurn): Promise<TurnRecord | undefined> {
-    let previous: TurnRecord | undefined
+  /** Makes a new turn its thread's latest, and answers the one that it follows. */
+  async follow(owner: string, { id, threadId }: NewTurn): Promise<TurnRecord | undefined> {
     try {
-      previous = await this.latest(owner, turn.threadId)
-      const byUser = turn.trigger === 'user'
-      if (byUser && previous?.outcome === 'stopped') await this.change(owner, previous.id, { outcome: 'interjected' })
-      // Later than the turn before, even within a millisecond or after the clock was set back.
-      const startedAt = new Date(Math.max(Date.now(), previous ? Date.parse(previous.startedAt) + 1 : 0)).toISOString()
-      const afterCutOffs = !byUser && previous?.status ? (previous.afterCutOffs ?? 0) + 1 : undefined
-      await this.put(owner, { ...turn, startedAt, afterCutOffs })
+      return await this.latest(owner, threadId)
     } catch (error) {
       backgroundFailure('turn record', error)
+      return undefined
+    } finally {
+      this.#latestIds.set(threadId, id)
     }
-    this.#latestIds.set(turn.threadId, turn.id)
-    return previous
+  }
+
+  /** Opens the record of a turn, in the transaction of `query`. */
+  async begin(query: Query, owner: string, turn: NewTurn, previous: TurnRecord | undefined): Promise<void> {
+    const records = new TurnRecords(this.#store.within(query))
+    const byUser = turn.trigger === 'user'
+    if (byUser && previous && wasStopped(previous)) await records.change(owner, previous.id, { outcome: 'interjected' })
+    // Later than the turn before, even within a millisecond or after the clock was set back.
+    const startedAt = new Date(Math.max(Date.now(), previous ? Date.parse(previous.startedAt) + 1 : 0)).toISOString()
+    await records.put(owner, { ...turn, startedAt, afterCutOffs: byUser ? undefined : cutOffsUpTo(previous) })
   }
 
   /** The thread's owed flag is left alone when a later turn has begun. */
@@ -61,7 +66,7 @@ export class TurnRecords {
     }
   }
 
-  /** Knows of the turns that `begin` or `latest` have seen. */
+  /** Knows of the turns that `follow` or `latest` have seen. */
   isOvertaken({ id, threadId }: Pick<TurnRecord, 'id' | 'threadId'>): boolean {
     return (this.#latestIds.get(threadId) ?? id) !== id
   }

@@ -19,7 +19,8 @@ import type { PersistOptions } from './runs.ts'
 import type { Threads } from './store.ts'
 import { Transcript } from './transcript.ts'
 import { type NewTurn, newTurn, type TurnRecords } from './turn-records.ts'
-import type { Run, SettledTurn, ThreadHead } from './types.ts'
+import { haltedByUser } from './turn-state.ts'
+import type { Run, SettledTurn, ThreadHead, TurnRecord } from './types.ts'
 
 export interface RunRequest {
   owner: string
@@ -56,12 +57,7 @@ export interface TurnEnd {
   settled?: SettledTurn
 }
 
-const DRAFTED_AFTER: readonly string[] = [
-  EventType.RUN_STARTED,
-  EventType.TEXT_MESSAGE_END,
-  EventType.TOOL_CALL_RESULT,
-  EventType.CUSTOM,
-]
+const DRAFTED_AFTER: readonly string[] = [EventType.TEXT_MESSAGE_END, EventType.TOOL_CALL_RESULT, EventType.CUSTOM]
 const CONTINUATION = { normal: 'succeeded', error: 'failed', stopped: 'cancelled' } as const
 
 export class Turn {
@@ -135,30 +131,51 @@ export class Turn {
     }
   }
 
-  /** Puts the turn on record, gathers the messages that it opens with and sends RUN_STARTED. */
+  /** Gathers the messages that the turn opens with. A page that has its RUN_STARTED knows that they are stored. */
   async #open(base: ThreadHead): Promise<Transcript> {
-    const { store, threads, records } = this.#services
-    const { owner, agentId } = this.#request
+    const { store, records } = this.#services
+    const { owner } = this.#request
     const { input, trigger } = this.#prepared
     const { threadId, runId } = input
 
-    await threads.ensureThread({ id: threadId, owner, agentId })
-    const previous = await records.begin(owner, this.record)
-    // Stop may have been pressed before there was a record to mark.
-    if (this.#stoppedByUser) await this.markStoppedByUser()
-    await setContinuationStatus(this.#services, owner, this.record, 'running')
-    if (await hasCalledOffTask(store, owner, this.record)) this.stop()
-
-    const earlier = previous?.stoppedByUser ? [...base.messages, stoppedNotice(trigger === 'user')] : base.messages
+    const previous = await records.follow(owner, this.record)
+    const earlier = haltedByUser(previous) ? [...base.messages, stoppedNotice(trigger === 'user')] : base.messages
     const history = turnHistory(earlier, input.messages)
     const actions = await actionsNamed(store, owner, history, this.record.approvalIds)
     const transcript = new Transcript(this.#prepared.opening(history, actions))
 
     const before = new Set(earlier)
     const added = history.filter((message) => !before.has(message))
+    const started = { type: EventType.RUN_STARTED, threadId, runId, input: { ...input, messages: added } } as const
+    transcript.add(started)
+    await this.#putOnRecord(this.#run(base, transcript), previous)
+
+    // Stop may have been pressed before there was a record to mark.
+    if (this.#stoppedByUser) await this.markStoppedByUser()
+    await setContinuationStatus(this.#services, owner, this.record, 'running')
+    if (await hasCalledOffTask(store, owner, this.record)) this.stop()
+
     this.#live = transcript
-    this.#tell(base, transcript, { type: EventType.RUN_STARTED, threadId, runId, input: { ...input, messages: added } })
+    this.#send(started)
+    this.#audience.stepped()
     return transcript
+  }
+
+  /**
+   * Thread, record and first draft together: a record without the draft would have the next start answer a request
+   * that it has lost. When the store refuses them, a turn goes on as long as it has a thread.
+   */
+  async #putOnRecord(draft: Run, previous: TurnRecord | undefined): Promise<void> {
+    const { threads, records } = this.#services
+    const { owner, agentId } = this.#request
+    try {
+      await threads.runs.begin({ ...draft, owner, agentId }, (query) =>
+        records.begin(query, owner, this.record, previous),
+      )
+    } catch (error) {
+      backgroundFailure('turn record', error)
+      await threads.ensureThread({ id: draft.threadId, owner, agentId })
+    }
   }
 
   /** Lets the agent speak, until it settles or is abandoned. Answers its failure, if it has one. */
@@ -168,11 +185,7 @@ export class Turn {
       if (listening) this.#tell(base, transcript, event)
     }
     const answer = async () => {
-      if (this.#request.onStarted) {
-        // The caller is about to note that it has handed over what the turn carries.
-        await this.#drafts
-        await this.#request.onStarted()
-      }
+      await this.#request.onStarted?.()
       if (!this.stopRequested) await this.#prepared.execute(transcript.messages, { signal: this.#stop.signal, emit })
     }
 

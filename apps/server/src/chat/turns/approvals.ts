@@ -16,6 +16,7 @@ import type { Agents } from '../agents/registry.ts'
 import { ThreadBusyError, ThreadNotFoundError } from '../threads/errors.ts'
 import type { PgliteAgentRunner } from '../threads/runner.ts'
 import type { Threads } from '../threads/store.ts'
+import { CUT_OFF_STATUSES } from '../threads/turn-state.ts'
 import { type SettledTurn, TURNS, type TurnRecord } from '../threads/types.ts'
 
 export type ChatAction = ActionRecord & { chat: ActionChat }
@@ -138,7 +139,7 @@ export class ChatApprovals {
     )
     for (const { owner, value } of rows) this.#remember(owner, value)
     // A continuation that was cut off just before its mark is resumed like any other turn, and needs no second one.
-    for (const { owner, value } of await store.scanByStatus<TurnRecord>(TURNS, ['awaiting_resume', 'closed'])) {
+    for (const { owner, value } of await store.scanByStatus<TurnRecord>(TURNS, CUT_OFF_STATUSES)) {
       if (value.approvalIds) await this.#mark(owner, value.approvalIds)
     }
     this.#loaded = true

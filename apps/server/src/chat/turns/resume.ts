@@ -9,6 +9,7 @@ import { backgroundFailure } from '#core/log/index.ts'
 import { ThreadBusyError, ThreadNotFoundError } from '../threads/errors.ts'
 import type { PgliteAgentRunner } from '../threads/runner.ts'
 import type { Threads } from '../threads/store.ts'
+import { haltedByUser } from '../threads/turn-state.ts'
 import { type OwedFlag, RESULT_OWED, type ResumableTurn, type SettledTurn } from '../threads/types.ts'
 
 export type ResumeTrigger = 'resume' | 'owed'
@@ -95,7 +96,7 @@ export class ChatResume {
   /** Whether that turn is still the thread's last, and neither the user nor a shut-down has called a halt since. */
   async #standsAt(owner: string, threadId: string, runId: string | undefined): Promise<boolean> {
     const latest = await this.#options.runner.latestTurn(owner, threadId)
-    return this.#started && latest?.id === runId && !latest?.stoppedByUser
+    return this.#started && latest?.id === runId && !haltedByUser(latest)
   }
 
   #launch(turn: ResumableTurn, trigger: ResumeTrigger, due: Due): void {

@@ -15,6 +15,7 @@ import { type ChatMessage, isFromUser, messageKind } from '../../messages/types.
 import { ThreadNotFoundError } from '../../threads/errors.ts'
 import type { PgliteAgentRunner } from '../../threads/runner.ts'
 import type { Threads } from '../../threads/store.ts'
+import { haltedByUser } from '../../threads/turn-state.ts'
 import { type OwedFlag, RESULT_OWED } from '../../threads/types.ts'
 import type { AgentProfile } from '../profile.ts'
 import type { Agents } from '../registry.ts'
@@ -163,7 +164,7 @@ export class HandOff {
     const [receiver, thread] = await Promise.all([agents.get(this.owner, agentId), this.#read()])
     // No `await` from here to the decision: a stop, a steer or a turn is either seen now or comes too late.
     if (this.#ending || turnsStarted !== this.#turnsStarted) return
-    if (thread.latest?.stoppedByUser) return this.#decide({ status: 'stopped' })
+    if (haltedByUser(thread.latest)) return this.#decide({ status: 'stopped' })
     if (!receiver) return this.#decide(failure(thread, zhCN.agents.notFound))
     // Without the order, which a kill can keep from being stored, no turn has anything to go on with.
     if (this.#turnLost || !thread.messages.some(isFromUser)) return this.#decide(failure(thread))

@@ -3,6 +3,7 @@
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type ActionRecord, actionSettled } from '../../actions/types.ts'
 import type { ChatMessage } from '../../messages/types.ts'
+import { endedNormally, isToBeResumed, wasStopped } from '../../threads/turn-state.ts'
 import type { TurnRecord } from '../../threads/types.ts'
 
 export interface HiddenThread {
@@ -32,16 +33,16 @@ export type Standing =
 export function standingOf(thread: HiddenThread): Standing {
   const { messages, actions, latest } = thread
   if (!latest) return failure(thread)
-  if (latest.outcome === 'stopped' || latest.outcome === 'interjected') return { status: 'stopped' }
+  if (wasStopped(latest)) return { status: 'stopped' }
 
   if (!actions.every(actionSettled)) return { status: 'deciding' }
   if (actions.some(({ chat }) => !chat?.continuedAt)) return { status: 'turn_due' }
-  if (thread.awaitsResume && latest.status === 'awaiting_resume') return { status: 'turn_due' }
+  if (thread.awaitsResume && isToBeResumed(latest)) return { status: 'turn_due' }
 
   const last = messages.findLast(({ role }) => role === 'assistant')
   const text = typeof last?.content === 'string' ? last.content.trim() : ''
   if (last?.metadata?.kind === 'error') return failure(thread, text)
-  if (latest.outcome !== 'normal') return failure(thread)
+  if (!endedNormally(latest)) return failure(thread)
   if (thread.owed && (latest.trigger === 'user' || latest.trigger === 'approval')) return { status: 'turn_due' }
   return { status: 'done', text: text || zhCN.agents.runNoText }
 }

@@ -37,6 +37,29 @@ export const eventDraftSchema = z
 export type CalendarRange = z.output<typeof calendarRangeSchema>
 export type EventDraft = z.output<typeof eventDraftSchema>
 
+/** `start` and `end` are dates for an all-day event, else date-times with an offset. */
+export interface CalendarEvent extends EventDraft {
+  id: string
+}
+
+export interface CalendarEntry {
+  id: string
+  name: string
+  timeZone: string
+  accessRole: string
+}
+
+/** Without a calendar, the primary one is meant. */
+export interface EventQuery extends Partial<CalendarRange> {
+  calendarId?: string
+}
+
+export interface EventPage {
+  events: CalendarEvent[]
+  /** The range holds more events than these. */
+  truncated: boolean
+}
+
 function isTimeZone(name: string): boolean {
   try {
     // Intl also takes a bare offset such as "+08:00", which names no zone.

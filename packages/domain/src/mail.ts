@@ -22,3 +22,25 @@ export const emailDraftSchema = z.object({
 })
 
 export type EmailDraft = z.output<typeof emailDraftSchema>
+
+/** A mail as the workspace shows it. */
+export interface MailMessage {
+  id: string
+  threadId: string
+  /** The address; `sender` is the display name. */
+  from: string
+  sender: string
+  to: string[]
+  subject: string
+  /** Plain text. */
+  body: string
+  /** ISO 8601 in UTC, or empty when the mail tells no valid time. */
+  date: string
+  unread: boolean
+  label: string
+  /** Each is the id of a file in the library, or an `AttachmentReference` that is yet to be imported. */
+  attachments: string[]
+}
+
+/** "<message id>:<attachment id>:<percent-encoded file name>". */
+export type AttachmentReference = `${string}:${string}:${string}`

@@ -96,6 +96,7 @@ export type Proposal = z.output<typeof proposalSchema>
 export type ProposalInput = z.input<typeof proposalSchema>
 export type ProposalKind = Proposal['kind']
 export type ProposalData<Kind extends ProposalKind> = Extract<Proposal, { kind: Kind }>['data']
+export type GoogleProposal = Extract<Proposal, { kind: `${'email' | 'calendar'}.${string}` }>
 
 /** Whether the kind needs a Google connection. */
 export function googleProposal(kind: string): boolean {

@@ -54,6 +54,9 @@ export interface ServerConfig {
   zovMode: 'off' | 'local' | 'sample' | 'live'
   vezivoroApiKey?: string
   zovModel: string
+  /** The model gateway's origin, and the product's own web page, by which other services know this application. */
+  vorlixOrigin: string
+  vorlixApp: string
   googleClientId?: string
   googleClientSecret?: string
   googleRedirectUri: string
@@ -63,6 +66,8 @@ export interface ServerConfig {
   workerToken?: string
   taskWorkerEnabled: boolean
   webSearchEnabled: boolean
+  /** The MCP service that searches when no model does. */
+  webSearchMcpUrl: string
   memoryExtraction: boolean
   computerProvider: 'host' | 'docker' | 'e2b-desktop'
   computerEnabled: boolean
@@ -105,6 +110,7 @@ export function readConfig(env: Environment = process.env): ServerConfig {
     agentUrl: env.AGENT_URL,
     agentToken: env.AGENT_TOKEN,
     ...zovSettings(env),
+    ...gatewaySettings(env),
     googleClientId: env.GOOGLE_CLIENT_ID,
     googleClientSecret: env.GOOGLE_CLIENT_SECRET,
     googleRedirectUri: `${publicUrl}/api/google/callback`,
@@ -113,6 +119,7 @@ export function readConfig(env: Environment = process.env): ServerConfig {
     workerToken: env.WORKER_TOKEN,
     taskWorkerEnabled: env.TASK_WORKER_ENABLED !== 'false',
     webSearchEnabled: env.WEB_SEARCH_ENABLED === 'true',
+    webSearchMcpUrl: nonBlank(env.WEB_SEARCH_MCP_URL) ?? 'https://search.parallel.ai/mcp',
     memoryExtraction: env.MEMORY_EXTRACTION !== 'false',
     ...computerSettings(env),
     allowedOrigins: (env.ALLOWED_ORIGINS ?? 'http://localhost:8081,http://127.0.0.1:8081').split(','),
@@ -141,6 +148,14 @@ function zovSettings(env: Environment) {
   const vezivoroApiKey = nonBlank(env.VEZIVORO_API_KEY)
   if (zovMode === 'live' && !vezivoroApiKey) throw new Error('ZOV_MODE=live requires a nonblank VEZIVORO_API_KEY')
   return { zovMode, vezivoroApiKey, zovModel: nonBlank(env.ZOV_MODEL) ?? defaultZovModel }
+}
+
+function gatewaySettings(env: Environment) {
+  const origin = nonBlank(env.VORLIX_ORIGIN) ?? 'https://vorlix.invalid'
+  if (!isSecureAddress(origin)) throw new Error('VORLIX_ORIGIN must be an https URL, or an http URL on loopback')
+  const app = nonBlank(env.VORLIX_APP) ?? 'https://kelvarn.invalid'
+  if (!URL.canParse(app)) throw new Error('VORLIX_APP must be a URL')
+  return { vorlixOrigin: new URL(origin).origin, vorlixApp: app }
 }
 
 function computerSettings(env: Environment) {
@@ -192,6 +207,12 @@ export function browserWorkerUrl(value: string | undefined): string | undefined 
 
 export function isLoopbackHost(host: string): boolean {
   return ['127.0.0.1', 'localhost', '::1'].includes(host)
+}
+
+/** Whether a key or a sign-in may go there: https, or http that doesn't leave this machine. */
+export function isSecureAddress(address: string): boolean {
+  const url = URL.parse(address)
+  return url?.protocol === 'https:' || (url?.protocol === 'http:' && isLoopbackHost(url.hostname.replace(/[[\]]/g, '')))
 }
 
 export function logFolder({ dataDir }: Pick<ServerConfig, 'dataDir'>): string {

@@ -12,3 +12,13 @@ export class AppError extends Error {
     this.code = errorCode(area, status)
   }
 }
+
+/** What a look-up yields, or `undefined` when it fails with 404. */
+export async function unlessNotFound<T>(lookUp: Promise<T>): Promise<T | undefined> {
+  try {
+    return await lookUp
+  } catch (error) {
+    if (error instanceof AppError && error.status === 404) return undefined
+    throw error
+  }
+}

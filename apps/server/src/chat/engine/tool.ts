@@ -28,6 +28,22 @@ export function defineTool<Schema extends z.ZodType>(tool: {
   }
 }
 
+/** A `defineTool` for tools that answer failures of these classes as `{error}`. Any other fails the call. */
+export function refusableTool(...refusals: (abstract new (...args: never[]) => Error)[]): typeof defineTool {
+  return (tool) =>
+    defineTool({
+      ...tool,
+      async execute(args) {
+        try {
+          return await tool.execute(args)
+        } catch (error) {
+          for (const refusal of refusals) if (error instanceof refusal) return { error: error.message }
+          throw error
+        }
+      },
+    })
+}
+
 const rendered = new WeakMap<z.ZodType, JsonSchema>()
 
 /** Rendered once for each schema, so keep schemas out of the functions that build a turn's tools. */

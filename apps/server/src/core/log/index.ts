@@ -3,6 +3,7 @@ export { FileLog, scrubLogDirectory, scrubLogText } from './file-log.ts'
 export { backgroundFailure, configureLogs, log } from './logger.ts'
 export {
   isSecretField,
+  isSecretVariable,
   MIN_SECRET_LENGTH,
   redact,
   redactText,

@@ -6,11 +6,21 @@ import { isSecretField, rememberCredential } from '../log/index.ts'
 import { sha256Hex } from '../util/hash.ts'
 import { SerialQueues } from '../util/serial.ts'
 import { KnownValues } from './known-values.ts'
+import { referenceTo } from './notation.ts'
 import type { SavedSecret, Secrets } from './secrets.ts'
-import { expandConfig, type McpServerConfig, protectConfig } from './server-config.ts'
+import { expandConfig, type McpServerConfig, protectConfig, type Save } from './server-config.ts'
 
 const CREDENTIAL_PREFIX = 'MCP_'
 const MAX_GENERATED_NAME = 110
+
+/** The server's own sign-ins and inputs. Anybody can work out their names, so no configuration may refer to them. */
+const INTERNAL_SECRET = /^(?:mcp-oauth|mcp-card-input|extension-plan|vorlix)-/
+
+export class MissingCredentialError extends Error {
+  constructor(name: string) {
+    super(`缺少密钥：${name}`)
+  }
+}
 
 const instances = new WeakMap<Secrets, CredentialReferences>()
 
@@ -71,20 +81,12 @@ class CredentialReferences {
     config: Config,
     service: string,
   ): Promise<Config & { managed: true }> {
-    await this.hydrate(owner)
-    // One at a time, or two calls could find the same name free.
-    return this.#protecting.run(owner, async () => {
-      const saved: SavedSecret[] = []
-      const copy = await protectConfig(config, async (value, field) => {
-        const name = this.#values.get(owner)?.nameOf(value) ?? (await this.#newName(owner, service, field, value))
-        if ((await this.#secrets.get(owner, name)) !== value) await this.#secrets.set(owner, name, value)
-        this.#learn(owner, { name, value })
-        saved.push({ name, value })
-        return name
-      })
-      if (saved.length > 0) await this.onSaved?.(owner, saved)
-      return { ...copy, managed: true }
-    })
+    return { ...(await this.#saving(owner, service, (save) => protectConfig(config, save))), managed: true }
+  }
+
+  /** Saves a value that was typed into a secret field, and yields the reference to write wherever it belongs. */
+  async protectValue(owner: string, value: string, field: string, service: string): Promise<string> {
+    return referenceTo(await this.#saving(owner, service, (save) => save(value, field)))
   }
 
   /**
@@ -94,10 +96,28 @@ class CredentialReferences {
   async expand<Config extends McpServerConfig>(owner: string, config: Config): Promise<Config> {
     await this.hydrate(owner)
     return expandConfig(config, async (name) => {
+      if (INTERNAL_SECRET.test(name)) throw new MissingCredentialError(name)
       const value = await this.#secrets.get(owner, name)
       if (value !== undefined) this.#learn(owner, { name, value })
-      else if (isCredentialName(name) || isSecretField(name)) throw new Error(`缺少密钥：${name}`)
+      else if (isCredentialName(name) || isSecretField(name)) throw new MissingCredentialError(name)
       return value
+    })
+  }
+
+  async #saving<T>(owner: string, service: string, work: (save: Save) => Promise<T>): Promise<T> {
+    await this.hydrate(owner)
+    // One at a time, or two calls could find the same name free.
+    return this.#protecting.run(owner, async () => {
+      const saved: SavedSecret[] = []
+      const result = await work(async (value, field) => {
+        const name = this.#values.get(owner)?.nameOf(value) ?? (await this.#newName(owner, service, field, value))
+        if ((await this.#secrets.get(owner, name)) !== value) await this.#secrets.set(owner, name, value)
+        this.#learn(owner, { name, value })
+        saved.push({ name, value })
+        return name
+      })
+      if (saved.length > 0) await this.onSaved?.(owner, saved)
+      return result
     })
   }
 

@@ -8,7 +8,7 @@ export type McpServerConfig =
   { command: string; args?: string[]; env?: Record<string, string> } | { url: string; headers?: Record<string, string> }
 
 /** Saves the value that was found in a field, and yields the name of its secret. */
-type Save = (value: string, field: string) => Promise<string>
+export type Save = (value: string, field: string) => Promise<string>
 
 /** The value behind a reference; `undefined` leaves the reference in place. */
 type Read = (name: string) => Promise<string | undefined>
@@ -99,7 +99,7 @@ function formDecode(text: string): string {
 }
 
 /** True wherever `protectArgument` finds a URL: what was decoded there has to be encoded again. */
-function holdsUrl(arg: string): boolean {
+export function holdsUrl(arg: string): boolean {
   const value = ASSIGNMENT.exec(arg)?.[2]
   return value === undefined ? URL_START.test(arg) : holdsUrl(value)
 }

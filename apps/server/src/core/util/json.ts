@@ -11,8 +11,19 @@ export function parseJson(text: string): unknown {
   }
 }
 
+/** `parseJson` for what a model wrote, which may stand in a Markdown code fence. */
+export function parseFencedJson(text: string): unknown {
+  return parseJson(text.trim().replace(/^```(?:json)?|```$/gi, ''))
+}
+
 /** Safe for a value of any depth: it looks no further than `levels`. */
 export function nestsDeeperThan(value: unknown, levels: number): boolean {
   if (typeof value !== 'object' || value === null) return false
   return levels === 0 || Object.values(value).some((member) => nestsDeeperThan(member, levels - 1))
+}
+
+/** The object in a model's reply, from its first "{" to its last "}", whatever is written around it. */
+export function jsonObjectIn(reply: string): Record<string, unknown> | undefined {
+  const value = parseJson(reply.slice(reply.indexOf('{'), reply.lastIndexOf('}') + 1))
+  return isRecord(value) ? value : undefined
 }

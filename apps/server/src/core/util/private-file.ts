@@ -23,8 +23,8 @@ export async function createFile(path: string, content: string | Uint8Array): Pr
   }
 }
 
-export function replaceFile(path: string, text: string): Promise<void> {
-  return writeThrough(rename, path, text)
+export function replaceFile(path: string, content: string | Uint8Array): Promise<void> {
+  return writeThrough(rename, path, content)
 }
 
 async function writeThrough(

@@ -16,3 +16,8 @@ export function tail(text: string, units: number): string {
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }
+
+/** Up to the first blank line. */
+export function firstParagraph(text: string): string {
+  return text.trim().split(/\n\s*\n/, 1)[0] ?? ''
+}

@@ -81,6 +81,7 @@ export const computerErrors = {
   browserMismatch: '浏览器服务返回了另一个会话。',
   browserReserve: '没能为这段对话预留浏览器会话。',
   browserInputObject: '浏览器输入必须是一个 JSON 对象。',
+  browserScheme: '浏览器只能打开 http 或 https 网址。',
   newBrowserSession: '新的浏览器会话',
   browserUnavailable: '浏览器服务不可用，请检查它的容器是否在运行。',
   browserFailed: '浏览器请求失败。',

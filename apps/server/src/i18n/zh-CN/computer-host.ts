@@ -44,6 +44,14 @@ export const computerHost = {
   badOffice: (path: string) => `读不出 ${path} 里的文字：文件可能损坏或加了密码。`,
   officeCut: (path: string, limit: number) =>
     `${path} 太长，下面只有前 ${Math.round(limit / 1024)}K 字，后面的没读到。要看全部或统计整张表，请用 python（openpyxl、python-docx、python-pptx）直接读文件。`,
+  office: {
+    slide: (page: number) => `## 第 ${page} 页`,
+    emptySlide: '（这页没有文字）',
+    notes: '备注：',
+    sheet: (title: string) => `## 工作表 ${title}`,
+    emptySheet: '（空）',
+    unrendered: (value: string, format: string) => `${value}（格式 ${format}）`,
+  },
   officeAsText: (path: string) =>
     `${path} 是 Word、PowerPoint 或 Excel 文件，存成纯文字会打不开。要改它，请用能写这种格式的办法（比如 python 的 python-docx、python-pptx、openpyxl）。`,
   fileFailed: (code: string) => `文件操作失败${code ? `（${code}）` : ''}，请检查路径和权限。`,

@@ -29,6 +29,7 @@ export const desktop = {
   // An approved action whose screen has changed since
   stale: (detail: string) => `屏幕已经和批准时不一样（${detail}），这一步没有执行。请重新看窗口，必要时再提交审批。`,
   stalePageGone: '网页读不出来了（扩展断开或标签页已关闭）',
+  stalePage: (oldUrl: string, newUrl: string) => `网页从 ${oldUrl} 变成了 ${newUrl}`,
   staleGone: '窗口不见了',
   staleTitle: (oldTitle: string, newTitle: string) => `窗口从「${oldTitle}」变成了「${newTitle}」`,
   staleElement: (n: number | string, label: string) => `元素 [${n}] 已经不是「${label}」`,

@@ -1,0 +1,118 @@
+/** The user's own computer as a provider. It is always running, and its workspace is the home folder. */
+import { AppError } from '#core/errors.ts'
+import { isRecord } from '#core/util/json.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { type CommandPolicy, clearance, type HostDecision } from '../policy/commands.ts'
+import {
+  type CommandResult,
+  type ComputerBackend,
+  commandResult,
+  type ExecOptions,
+  type RunningComputer,
+} from '../service/backend.ts'
+import { fileRequestSchema } from '../service/file-request.ts'
+import type { HostFiles } from './files/guards.ts'
+import { hostFile } from './files/index.ts'
+import { checkAccess, HostPathError, hostPath } from './paths.ts'
+import { runHost } from './process.ts'
+import type { BackgroundOptions, CommandRun, HostCommandRuns } from './runs.ts'
+import type { HostShell } from './shell.ts'
+
+interface HostParts extends HostFiles {
+  shell: HostShell
+  policy: CommandPolicy
+  runs: HostCommandRuns
+  /** The name of the user's default browser, if it can be found. Never fails. */
+  defaultBrowser(): Promise<string | undefined>
+}
+
+/** What a shell answers for a command that it may not run. */
+const REFUSED = 126
+
+export class HostComputerBackend implements ComputerBackend {
+  readonly network = 'enabled'
+  readonly workspace: string
+  readonly shell: HostShell
+  readonly runs: HostCommandRuns
+  readonly defaultBrowser: HostParts['defaultBrowser']
+  readonly #parts: HostParts
+
+  constructor(parts: HostParts) {
+    this.workspace = parts.access.home
+    this.shell = parts.shell
+    this.runs = parts.runs
+    this.defaultBrowser = parts.defaultBrowser
+    this.#parts = parts
+  }
+
+  async state(): Promise<string> {
+    return 'running'
+  }
+
+  async start(): Promise<void> {}
+
+  async stop(): Promise<void> {}
+
+  /** It answers a refusal as a result, not as a failure. */
+  async running(): Promise<RunningComputer> {
+    return {
+      exec: (command, cwd, signal, options) => this.#exec(command, cwd, signal, options),
+      file: (request) => this.#file(request),
+      stop: () => this.stop(),
+    }
+  }
+
+  /** Absolute and normalised. This, `resolve` and `background` refuse with a `HostPathError`. */
+  path(path: string): string {
+    return hostPath(path, this.workspace)
+  }
+
+  /** The real path, if file tools may reach it. */
+  resolve(path: string): Promise<string> {
+    return checkAccess(path, this.#parts.access)
+  }
+
+  /** `undefined` when no command may run in that folder. */
+  async decide(command: string, folder: string): Promise<HostDecision | undefined> {
+    const cwd = await this.#commandFolder(folder)
+    return cwd instanceof HostPathError ? undefined : this.#parts.policy.decide(command, cwd)
+  }
+
+  async background(owner: string, command: string, folder: string, options: BackgroundOptions): Promise<CommandRun> {
+    const cwd = await this.#commandFolder(folder)
+    if (cwd instanceof HostPathError) throw cwd
+    return this.runs.start(owner, command, cwd, options)
+  }
+
+  async #exec(command: string, folder: string, signal: AbortSignal, options: ExecOptions): Promise<CommandResult> {
+    const cwd = await this.#commandFolder(folder)
+    if (cwd instanceof HostPathError) return commandResult({ exitCode: REFUSED, stderr: cwd.message })
+    const cleared = clearance(this.#parts.policy, command, cwd, options)
+    if (cleared instanceof AppError) return commandResult({ exitCode: REFUSED, stderr: cleared.message })
+
+    const { run, note, relaxed } = cleared
+    const result = await runHost(this.shell, run, { cwd, signal, approved: relaxed, timeoutMs: options.timeoutMs })
+    return note && result.exitCode === 0 ? { ...result, stdout: `${result.stdout}${note}\n` } : result
+  }
+
+  async #file(request: string): Promise<CommandResult> {
+    try {
+      const answer = await hostFile(fileRequestSchema.parse(JSON.parse(request)), this.#parts)
+      return commandResult({ exitCode: 0, stdout: JSON.stringify(answer) })
+    } catch (error) {
+      const code = isRecord(error) && typeof error.code === 'string' ? error.code : ''
+      const stderr = error instanceof HostPathError ? error.message : zhCN.computerHost.fileFailed(code)
+      return commandResult({ exitCode: 1, stderr })
+    }
+  }
+
+  /** The roots bind only the file tools: a command may run in any folder that isn't protected. */
+  async #commandFolder(folder: string): Promise<string | HostPathError> {
+    try {
+      return await checkAccess(folder, { ...this.#parts.access, roots: ['/'] })
+    } catch (error) {
+      if (error instanceof HostPathError) return error
+      throw error
+    }
+  }
+}

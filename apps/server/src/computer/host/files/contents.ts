@@ -1,0 +1,138 @@
+/** What is in the files of the user's own computer: reading, writing and editing. */
+import { randomUUID } from 'node:crypto'
+import { lstat, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { officeKind, officeText } from '../../office/text.ts'
+import { type FileContent, type FileRequest, isPdf, MAX_PDF_BYTES, MAX_TEXT_BYTES } from '../../service/file-request.ts'
+import { checkAccess, checkEntry, HostPathError, statusOf } from '../paths.ts'
+import { notAutorun } from './autorun.ts'
+import { existing, type HostFiles, mustBeNew } from './guards.ts'
+import { type ImageScaler, isImage } from './images.ts'
+
+const MAX_IMAGE_BYTES = 31_457_280
+const MAX_IMAGE_SIDE = 1024
+const MAX_OFFICE_BYTES = 52_428_800
+const MAX_OFFICE_TEXT = 65_536
+const NEW_FILE_MODE = 0o644
+const texts = zhCN.computerHost
+
+/** A picture, the text of an office document, or UTF-8; anything else fails with the decoder's error. */
+export async function read({ path: shown }: FileRequest, { access, images }: HostFiles): Promise<FileContent> {
+  const path = await checkAccess(shown, access)
+  const size = await sizeOfFile(path, shown)
+  if (images && (await isImage(path))) return readImage(path, shown, size, images)
+
+  const kind = officeKind(path)
+  checkSize(size, kind ? MAX_OFFICE_BYTES : MAX_TEXT_BYTES)
+  const bytes = await readFile(path)
+  if (!kind) return { path, text: new TextDecoder('utf-8', { fatal: true }).decode(bytes) }
+  try {
+    const { text, cut } = officeText(kind, bytes, MAX_OFFICE_TEXT)
+    return cut ? { path, truncated: true, message: texts.officeCut(shown, MAX_OFFICE_TEXT), text } : { path, text }
+  } catch {
+    throw new HostPathError(texts.badOffice(shown))
+  }
+}
+
+export async function readPdf({ path: shown }: FileRequest, { access }: HostFiles) {
+  const path = await checkAccess(shown, access)
+  checkSize(await sizeOfFile(path, shown), MAX_PDF_BYTES)
+  const bytes = await readFile(path)
+  if (!isPdf(bytes)) throw new HostPathError(texts.notPdf)
+  return { path, base64: bytes.toString('base64') }
+}
+
+export async function write(request: FileRequest, host: HostFiles) {
+  const path = await checkAccess(request.path, host.access)
+  const bytes = textFor(path, request)
+  await notAutorun(path, request.path, host.access)
+  await replaceFile(path, bytes, request.path)
+  return { path }
+}
+
+export async function writePdf({ path: shown, base64 = '' }: FileRequest, { access }: HostFiles) {
+  const path = await checkAccess(shown, access)
+  const bytes = Buffer.from(base64, 'base64')
+  checkSize(bytes.length, MAX_PDF_BYTES)
+  if (!isPdf(bytes)) throw new HostPathError(texts.notPdf)
+  await notAutorun(path, shown, access)
+  await replaceFile(path, bytes, shown)
+  return { path }
+}
+
+/** Never overwrites. */
+export async function createFile(request: FileRequest, host: HostFiles) {
+  const path = await checkEntry(request.path, host.access)
+  const bytes = textFor(path, request)
+  await mustBeNew(path, request.path)
+  await notAutorun(path, request.path, host.access)
+  await writeFile(path, bytes, { flag: 'wx', mode: NEW_FILE_MODE })
+  return { path }
+}
+
+export async function edit({ path: shown, find, replace = '', all }: FileRequest, { access }: HostFiles) {
+  const path = await checkAccess(shown, access)
+  const status = await existing(path, shown)
+  if (!status.isFile()) throw new HostPathError(texts.notAFile(shown))
+  await notAutorun(path, shown, access)
+  checkSize(status.size, MAX_TEXT_BYTES)
+  if (!find) throw new HostPathError(texts.operations.emptyFind)
+
+  const parts = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(await readFile(path)).split(find)
+  const replacements = parts.length - 1
+  if (replacements === 0) throw new HostPathError(texts.operations.notFound)
+  if (replacements > 1 && !all) throw new HostPathError(texts.operations.ambiguous(replacements))
+  // Before the text is built: every character of the file may be replaced by as many again.
+  checkSize(replacements * replace.length, MAX_TEXT_BYTES)
+  const bytes = Buffer.from(parts.join(replace))
+  checkSize(bytes.length, MAX_TEXT_BYTES)
+  await replaceFile(path, bytes, shown)
+  return { path, replacements }
+}
+
+async function readImage(path: string, shown: string, size: number, images: ImageScaler): Promise<FileContent> {
+  checkSize(size, MAX_IMAGE_BYTES)
+  try {
+    const { bytes, ...picture } = await images.fit(path, MAX_IMAGE_SIDE)
+    return { path, image: { ...picture, base64: bytes.toString('base64') } }
+  } catch {
+    throw new HostPathError(texts.operations.badImage(shown))
+  }
+}
+
+function textFor(path: string, { path: shown, text = '' }: FileRequest): Buffer {
+  if (officeKind(path)) throw new HostPathError(texts.officeAsText(shown))
+  const bytes = Buffer.from(text)
+  checkSize(bytes.length, MAX_TEXT_BYTES)
+  return bytes
+}
+
+/** The file is whole at every moment, the old one or the new, and keeps its permissions. */
+async function replaceFile(path: string, bytes: Uint8Array, shown: string): Promise<void> {
+  const replaced = await statusOf(path)
+  if (replaced && !replaced.isFile()) throw new HostPathError(texts.notAFile(shown))
+  const mode = replaced ? Number(replaced.mode) & 0o777 : NEW_FILE_MODE
+  const temporary = join(dirname(path), `.kelvarn-${randomUUID()}`)
+  try {
+    await using file = await open(temporary, 'wx', mode)
+    // The umask has had its say in the mode that it was opened with.
+    await file.chmod(mode)
+    await file.writeFile(bytes)
+    await file.sync()
+    await rename(temporary, path)
+  } catch (error) {
+    await rm(temporary, { force: true })
+    throw error
+  }
+}
+
+async function sizeOfFile(path: string, shown: string): Promise<number> {
+  const status = await lstat(path)
+  if (!status.isFile()) throw new HostPathError(texts.notAFile(shown))
+  return status.size
+}
+
+function checkSize(bytes: number | bigint, limit: number): void {
+  if (bytes > limit) throw new HostPathError(texts.tooLarge(limit))
+}

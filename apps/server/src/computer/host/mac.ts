@@ -1,0 +1,59 @@
+/** The user's Mac, put together. It is the only host computer there is. */
+import { homedir } from 'node:os'
+import { type ServerConfig, serverPaths } from '#core/config.ts'
+import type { Store } from '#core/db/store.ts'
+import type { EventBus } from '#core/events/bus.ts'
+import { hostCommandPolicy } from '../policy/commands.ts'
+import { HostComputerBackend } from './backend.ts'
+import { sipsImages } from './image-darwin.ts'
+import { runProgram } from './process.ts'
+import { HostCommandRuns } from './runs.ts'
+import { sandboxedShell, sandboxRules } from './sandbox-darwin.ts'
+import { DARWIN_PROGRAMS, type DarwinPrograms, darwinShell } from './shell-darwin.ts'
+
+interface HostServices {
+  config: Pick<ServerConfig, 'dataDir' | 'envFile' | 'computerHostRoots'>
+  store: Store
+  events: Pick<EventBus, 'publish'>
+}
+
+/** Answers once the background runs of the last process are marked as interrupted. */
+export async function createHostComputer(
+  { config, store, events }: HostServices,
+  home = homedir(),
+  programs: DarwinPrograms = DARWIN_PROGRAMS,
+): Promise<HostComputerBackend> {
+  const roots = config.computerHostRoots?.length ? config.computerHostRoots : [home]
+  const server = serverPaths(config)
+  const bare = darwinShell(programs)
+  const autorun = bare.autorunPlaces(home)
+  const rules = await sandboxRules({ home, roots, server, blocked: bare.blockedPaths(home), autorun })
+  const shell = sandboxedShell(bare, rules, programs.sandbox)
+  const policy = hostCommandPolicy(shell, home, server)
+
+  const runs = new HostCommandRuns({ store, events, dataDir: config.dataDir, shell, policy })
+  await runs.recover()
+
+  // Asked now, so that no turn has to wait for it.
+  const browser = defaultBrowser(programs.osascript)
+  return new HostComputerBackend({
+    shell,
+    policy,
+    runs,
+    access: { home, roots, protected: [...shell.protectedPaths(home), ...server], autorun, agents: rules.agents },
+    images: sipsImages(programs.sips),
+    defaultBrowser: () => browser,
+  })
+}
+
+const BROWSER_PROBE = `ObjC.import('AppKit')
+const application = $.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL($.NSURL.URLWithString('https://example.com'))
+application.lastPathComponent.js.replace(/\\.app$/, '')`
+const BROWSER_PROBE_TIME_MS = 3000
+
+function defaultBrowser(osascript: string): Promise<string | undefined> {
+  return runProgram(osascript, ['-l', 'JavaScript', '-e', BROWSER_PROBE], BROWSER_PROBE_TIME_MS).then(
+    (name) => name.trim() || undefined,
+    () => undefined,
+  )
+}

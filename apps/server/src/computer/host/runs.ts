@@ -1,0 +1,216 @@
+/**
+ * Commands that run in the background. Each writes straight into its log file, so it outlives the server; the next
+ * start can only say that it has lost sight of it.
+ */
+import type { ChildProcess } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { closeSync, openSync, rmSync } from 'node:fs'
+import { mkdir, open } from 'node:fs/promises'
+import { join } from 'node:path'
+import { StringDecoder } from 'node:string_decoder'
+import type { Store } from '#core/db/store.ts'
+import { AppError } from '#core/errors.ts'
+import type { EventBus } from '#core/events/bus.ts'
+import { DEFAULT_AGENT } from '#core/identity.ts'
+import { backgroundFailure } from '#core/log/index.ts'
+import { settlesWithin } from '#core/util/abort.ts'
+import { unlessMissing } from '#core/util/error-code.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { type CommandPolicy, clearance } from '../policy/commands.ts'
+import { HOST_OUTPUT_LIMIT, killGroup, startInGroup } from './process.ts'
+import type { HostShell, Program } from './shell.ts'
+
+export interface CommandRun {
+  id: string
+  status: 'running' | 'succeeded' | 'failed' | 'cancelled' | 'interrupted'
+  exitCode?: number
+  startedAt: string
+  completedAt?: string
+  cwd: string
+  /** As it was asked for, though a move to the Trash may have run in its place. */
+  command: string
+  truncated: boolean
+  /** Both streams; the end of them, when `truncated`. */
+  output: string
+}
+
+export interface BackgroundOptions {
+  agentId?: string
+  approved?: boolean
+  outside?: boolean
+}
+
+interface RunServices {
+  store: Pick<Store, 'query' | 'cleanRecord'>
+  events: Pick<EventBus, 'publish'>
+  dataDir: string
+  shell: HostShell
+  policy: CommandPolicy
+}
+
+interface LiveRun {
+  id: string
+  owner: string
+  agentId: string
+  log: string
+  child: ChildProcess
+  cancelled: boolean
+}
+
+interface Row {
+  command: string
+  cwd: string
+  status: CommandRun['status']
+  output_path: string
+  exit_code: number | null
+  started_at: Date
+  completed_at: Date | null
+}
+
+const TAIL_INTERVAL_MS = 500
+
+export class HostCommandRuns {
+  readonly #services: RunServices
+  /** `ended` settles when the row has its final status. */
+  readonly #live = new Map<string, { run: LiveRun; ended: Promise<unknown> }>()
+
+  constructor(services: RunServices) {
+    this.#services = services
+  }
+
+  /** For the start of a server, before any run of its own. */
+  async recover(): Promise<void> {
+    await this.#services.store.query(
+      `update command_runs set status = 'interrupted', completed_at = now() where status = 'running'`,
+    )
+  }
+
+  /** `cwd` has passed the path rules. When this fails, nothing is left running. */
+  async start(owner: string, command: string, cwd: string, options: BackgroundOptions = {}): Promise<CommandRun> {
+    const { store, dataDir, shell, policy } = this.#services
+    const cleared = clearance(policy, command, cwd, options)
+    if (cleared instanceof AppError) throw cleared
+    const program = await shell.command(cleared.run, { approved: cleared.relaxed })
+    const folder = join(dataDir, 'command-runs')
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+
+    const { agentId = DEFAULT_AGENT } = options
+    const id = randomUUID()
+    const log = join(folder, `${id}.log`)
+    const child = startIntoLog(program, cwd, log)
+    // Before the next wait: a quick command has ended by the time its row is written.
+    const exit = new Promise<number | null>((resolve) => child.once('exit', resolve).on('error', () => resolve(null)))
+    try {
+      await store.query(
+        `insert into command_runs (id, owner, agent_id, command, cwd, status, pid, output_path)
+         values ($1, $2, $3, $4, $5, 'running', $6, $7)`,
+        [id, owner, agentId, store.cleanRecord(owner, command), cwd, child.pid, log],
+      )
+    } catch (error) {
+      killGroup(child.pid)
+      throw error
+    }
+
+    const run: LiveRun = { id, owner, agentId, log, child, cancelled: false }
+    const ended = exit.then((code) => this.#finish(run, code))
+    this.#live.set(id, { run, ended })
+    void this.#stream(run, ended)
+    return this.status(owner, id)
+  }
+
+  async status(owner: string, id: string): Promise<CommandRun> {
+    const { rows } = await this.#services.store.query<Row>('select * from command_runs where id = $1 and owner = $2', [
+      id,
+      owner,
+    ])
+    const row = rows[0]
+    if (!row) throw new AppError(zhCN.computerHost.runNotFound, 404)
+    const { bytes, end } = await readTail(row.output_path)
+    return {
+      id,
+      status: row.status,
+      exitCode: row.exit_code ?? undefined,
+      startedAt: row.started_at.toISOString(),
+      completedAt: row.completed_at?.toISOString(),
+      cwd: row.cwd,
+      command: row.command,
+      truncated: end > bytes.length,
+      output: bytes.toString(),
+    }
+  }
+
+  /** Ends the run with all that it has started. One that has ended, or that an earlier server started, is only told. */
+  async cancel(owner: string, id: string): Promise<CommandRun> {
+    const { run, ended } = this.#live.get(id) ?? {}
+    if (run?.owner === owner && run.child.exitCode === null && run.child.signalCode === null) {
+      run.cancelled = true
+      killGroup(run.child.pid)
+    }
+    if (run?.owner === owner) await ended
+    return this.status(owner, id)
+  }
+
+  /** Never fails. */
+  async #finish({ id, cancelled }: LiveRun, exitCode: number | null): Promise<CommandRun['status']> {
+    const outcome = exitCode === 0 ? 'succeeded' : 'failed'
+    const status = cancelled ? 'cancelled' : outcome
+    await this.#services.store
+      .query(
+        `update command_runs set status = $2, exit_code = $3, completed_at = now() where id = $1 and status = 'running'`,
+        [id, status, exitCode],
+      )
+      .catch((error: unknown) => backgroundFailure('command run finish', error))
+    this.#live.delete(id)
+    return status
+  }
+
+  /** Tells the owner's pages what is new in the log, and at last how the run has ended. Never fails. */
+  async #stream({ id: runId, owner, agentId, log }: LiveRun, ended: Promise<CommandRun['status']>): Promise<void> {
+    const { events } = this.#services
+    const decoder = new StringDecoder('utf8')
+    let position = 0
+    for (let over = false; !over; ) {
+      over = await settlesWithin(ended, TAIL_INTERVAL_MS)
+      try {
+        const { bytes, end } = await readTail(log, position)
+        position = end
+        const chunk = decoder.write(bytes)
+        if (chunk) events.publish(owner, 'command.output', { runId, agentId, chunk })
+      } catch (error) {
+        backgroundFailure('command output stream', error)
+      }
+    }
+    events.publish(owner, 'command.output', { runId, agentId, chunk: decoder.end(), done: true, status: await ended })
+  }
+}
+
+export async function countRunning(store: Pick<Store, 'query'>, owner: string, agentId: string): Promise<number> {
+  const { rows } = await store.query<{ count: number }>(
+    `select count(*) from command_runs where owner = $1 and agent_id = $2 and status = 'running'`,
+    [owner, agentId],
+  )
+  return rows[0]?.count ?? 0
+}
+
+/** Without a wait, so that the caller can still hear of the process's end. */
+function startIntoLog(program: Program, cwd: string, log: string): ChildProcess {
+  const descriptor = openSync(log, 'a', 0o600)
+  try {
+    return startInGroup(program, cwd, descriptor)
+  } catch (error) {
+    rmSync(log)
+    throw error
+  } finally {
+    closeSync(descriptor)
+  }
+}
+
+/** What the log holds after `from`, but never more than its last 64 KiB. */
+async function readTail(log: string, from = 0): Promise<{ bytes: Buffer; end: number }> {
+  await using file = await unlessMissing(open(log))
+  const size = (await file?.stat())?.size ?? 0
+  const start = Math.max(from, size - HOST_OUTPUT_LIMIT)
+  if (!file || size <= start) return { bytes: Buffer.alloc(0), end: from }
+  const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(size - start), position: start })
+  return { bytes: buffer.subarray(0, bytesRead), end: start + bytesRead }
+}

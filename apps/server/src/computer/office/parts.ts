@@ -1,0 +1,23 @@
+/** How the parts of an office document find each other. */
+import { posix } from 'node:path'
+import { type Entries, textOf } from './archive.ts'
+import { decodeEntities, elements } from './xml.ts'
+
+/** By id. A target is the name of an entry, which may be missing. */
+export function partRelationships(files: Entries, part: string): Map<string, { type: string; target: string }> {
+  const { dir, base } = posix.parse(part)
+  const found = new Map<string, { type: string; target: string }>()
+  for (const { attributes } of elements(textOf(files, posix.join(dir, '_rels', `${base}.rels`)), 'Relationship')) {
+    const id = attributes.get('Id')
+    const written = decodeEntities(attributes.get('Target') ?? '')
+    const target = written.startsWith('/') ? written.slice(1) : posix.join(dir, written)
+    if (id && written) found.set(id, { type: attributes.get('Type') ?? '', target })
+  }
+  return found
+}
+
+/** For a document that doesn't list its parts: those whose name matches, by the number that the pattern captures. */
+export function numberedParts(files: Entries, pattern: RegExp): string[] {
+  const numberOf = (name: string) => Number(pattern.exec(name)?.[1])
+  return [...files.keys()].filter((name) => pattern.test(name)).sort((a, b) => numberOf(a) - numberOf(b))
+}

@@ -1,0 +1,92 @@
+/** A workbook as text: each sheet under a heading, each row a line of cells parted by tabs. */
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { type Entries, textOf } from './archive.ts'
+import { numberFormatter } from './number-format.ts'
+import { numberedParts, partRelationships } from './parts.ts'
+import { decodeEntities, elements, firstElement, type XmlElement } from './xml.ts'
+
+/** Worked out once for a shared string, however many cells name it. */
+interface Cell {
+  text: string
+  blank: boolean
+}
+
+const LAST_COLUMN = 16_383
+const EMPTY = cellOf('')
+const texts = zhCN.computerHost.office
+
+/** A row that is longer than `limit` is left unfinished. Fails for a cell beyond the last column. */
+export function* workbookLines(files: Entries, limit: number): Generator<string> {
+  const read = cellReader(files)
+  for (const [index, { title, part }] of sheetsOf(files).entries()) {
+    if (index > 0) yield ''
+    yield texts.sheet(title || String(index + 1))
+    let empty = true
+    for (const row of elements(textOf(files, part), 'row')) {
+      const line = rowLine(row, read, limit)
+      if (line === undefined) continue
+      empty = false
+      yield line
+    }
+    if (empty) yield texts.emptySheet
+  }
+}
+
+function sheetsOf(files: Entries): { title: string; part: string }[] {
+  const main = 'xl/workbook.xml'
+  const related = partRelationships(files, main)
+  const listed = Array.from(elements(textOf(files, main), 'sheet'), ({ attributes }) => ({
+    title: decodeEntities(attributes.get('name') ?? ''),
+    part: related.get(attributes.get('r:id') ?? '')?.target ?? '',
+  }))
+  if (listed.length > 0) return listed
+  return numberedParts(files, /^xl\/worksheets\/sheet(\d+)\.xml$/).map((part) => ({ title: '', part }))
+}
+
+/** `undefined` for a blank row. Counted cell by cell: all of them may name the same long string. */
+function rowLine(row: XmlElement, read: (cell: XmlElement) => Cell, limit: number): string | undefined {
+  const cells: string[] = []
+  let column = -1
+  let length = 0
+  let filled = false
+  for (const cell of elements(row.content, 'c')) {
+    const letters = /^([A-Z]+)\d+$/.exec(cell.attributes.get('r') ?? '')?.[1]
+    column = letters ? columnIndex(letters) : column + 1
+    if (column > LAST_COLUMN) throw new Error(`cell ${letters ? `${letters} ` : ''}is past Excel's last column`)
+    const { text, blank } = read(cell)
+    if (text && length <= limit) cells[column] = text
+    length += text.length
+    filled ||= !blank
+    if (filled && length > limit) break
+  }
+  return filled ? cells.join('\t') : undefined
+}
+
+function cellReader(files: Entries): (cell: XmlElement) => Cell {
+  const shared = Array.from(elements(textOf(files, 'xl/sharedStrings.xml'), 'si'), richText)
+  const format = numberFormatter(files)
+  return (cell) => {
+    const type = cell.attributes.get('t') ?? 'n'
+    const value = firstElement(cell.content, 'v')?.content
+    if (type === 's') return (value && shared[Number(value)]) || EMPTY
+    if (type === 'inlineStr') return richText(cell)
+    if (value && type === 'n') return cellOf(format(Number(cell.attributes.get('s') ?? 0), value))
+    if (value) return cellOf(decodeEntities(value))
+    const formula = firstElement(cell.content, 'f')?.content
+    return formula ? cellOf(`=${decodeEntities(formula)}`) : EMPTY
+  }
+}
+
+function richText({ content }: XmlElement): Cell {
+  return cellOf(decodeEntities(Array.from(elements(content, 't'), (run) => run.content).join('')))
+}
+
+function cellOf(text: string): Cell {
+  return { text: text.replace(/[\t\n]/g, ' '), blank: !text.trim() }
+}
+
+/** "A" is 0, "AA" is 26. */
+function columnIndex(letters: string): number {
+  if (letters.length > 3) return Infinity
+  return [...letters].reduce((index, letter) => index * 26 + letter.charCodeAt(0) - 64, 0) - 1
+}

@@ -1,0 +1,64 @@
+/** As much of XML as office documents need. It never goes back over its input, so no document makes it slow. */
+
+export interface XmlElement {
+  name: string
+  /** As written: entities are not decoded, here or in the content. */
+  attributes: ReadonlyMap<string, string>
+  /** Empty when the element closes itself. */
+  content: string
+}
+
+const TAG_START = /<([^\s<>/]+)/g
+const ATTRIBUTE = /\s([^\s=]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g
+const ENTITY = /&(?:#(\d+)|#[xX]([\da-fA-F]+)|(amp|lt|gt|quot|apos));/g
+const NAMED: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
+const LAST_CODE_POINT = 0x10ffff
+
+/** The outermost elements of those names, in order. One that is never closed, as in a cut entry, ends the search. */
+export function* elements(xml: string, ...names: string[]): Generator<XmlElement, undefined> {
+  for (let at = 0; ; ) {
+    TAG_START.lastIndex = at
+    const name = TAG_START.exec(xml)?.[1]
+    if (!name) return
+    at = TAG_START.lastIndex
+    if (!names.includes(name)) continue
+
+    const tagEnd = endOfTag(xml, at)
+    if (tagEnd < 0) return
+    const closingTag = xml[tagEnd - 1] === '/' ? '' : `</${name}>`
+    const contentEnd = xml.indexOf(closingTag, tagEnd + 1)
+    if (contentEnd < 0) return
+    yield { name, attributes: attributesIn(xml.slice(at, tagEnd)), content: xml.slice(tagEnd + 1, contentEnd) }
+    at = contentEnd + closingTag.length
+  }
+}
+
+export function firstElement(xml: string, name: string): XmlElement | undefined {
+  return elements(xml, name).next().value
+}
+
+/** What names no character stays as it is. */
+export function decodeEntities(text: string): string {
+  return text.replace(ENTITY, (entity, decimal?: string, hex?: string, name?: string) => {
+    if (name) return NAMED[name] ?? entity
+    const codePoint = Number(decimal ?? `0x${hex}`)
+    return codePoint <= LAST_CODE_POINT ? String.fromCodePoint(codePoint) : entity
+  })
+}
+
+/** A value may hold a ">", as number formats do. */
+function endOfTag(xml: string, from: number): number {
+  for (let at = from; at < xml.length; at++) {
+    const character = xml.charAt(at)
+    if (character === '>') return at
+    if (character === '"' || character === "'") at = xml.indexOf(character, at + 1)
+    if (at < 0) break
+  }
+  return -1
+}
+
+function attributesIn(tag: string): Map<string, string> {
+  const attributes = new Map<string, string>()
+  for (const [, name = '', double, single = ''] of tag.matchAll(ATTRIBUTE)) attributes.set(name, double ?? single)
+  return attributes
+}

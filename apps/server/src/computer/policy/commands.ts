@@ -1,0 +1,177 @@
+/**
+ * What may become of a shell command on the user's Mac, decided before anything runs. It reads the command as written
+ * and so guards against mistakes, not against a program that means harm: that is the sandbox's job.
+ */
+import { resolve } from 'node:path'
+import { AppError } from '#core/errors.ts'
+import { isFolder } from '#core/util/paths.ts'
+import { quoted } from '#core/util/shell.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { classifyRemove, expandHome, planRemove, type RemovalContext, reachesRoot } from '../host/remove.ts'
+import type { HostShell } from '../host/shell.ts'
+import { type Invocation, invocationOf } from './invocation.ts'
+import { type Segment, splitCommandLine } from './segments.ts'
+
+type Objection = { decision: 'confirm' | 'deny'; reason: string }
+
+/** "trash": a plain removal, which a move to the Trash can replace. */
+export type PolicyDecision = { decision: 'allow' | 'trash' } | Objection
+
+/** `run` is what to run in the command's place; `note` tells the model when that is something else. */
+export type HostDecision = { decision: 'allow'; run: string; note?: string } | Objection
+
+export interface CommandPolicy {
+  decide(command: string, cwd: string): HostDecision
+}
+
+const reasons = zhCN.policy
+const REMOVES_ROOT: Objection = { decision: 'deny', reason: reasons.removeRoot }
+
+/**
+ * What the decision comes to once it is known whether the user has approved. An approval doesn't overrule a denial;
+ * where it was needed, the command runs as written and with the sandbox `relaxed`.
+ */
+export function clearance(
+  policy: CommandPolicy,
+  command: string,
+  cwd: string,
+  { approved = false, outside = false }: { approved?: boolean; outside?: boolean },
+): { run: string; note?: string; relaxed: boolean } | AppError {
+  const decided = policy.decide(command, cwd)
+  if (decided.decision === 'allow') return { run: decided.run, note: decided.note, relaxed: outside }
+  if (decided.decision === 'deny') return new AppError(zhCN.computerHost.denied(decided.reason), 403)
+  return approved ? { run: command, relaxed: true } : new AppError(zhCN.computerHost.needsConfirm(decided.reason), 409)
+}
+
+/** `extraRoots` may no more be removed than the system's folders. */
+export function hostCommandPolicy(
+  shell: Pick<HostShell, 'trash' | 'dangerousRoots'>,
+  home: string,
+  extraRoots: readonly string[] = [],
+): CommandPolicy {
+  const roots = [...shell.dangerousRoots(home), ...extraRoots]
+  return {
+    decide(command, cwd) {
+      const context = { home, cwd, roots }
+      const objection = objectionTo(command, context)
+      if (objection) return objection
+      const plan = planRemove(command, shell, context)
+      if (plan.kind === 'dangerous') return REMOVES_ROOT
+      if (plan.kind !== 'trash') return { decision: 'allow', run: command }
+      if (!plan.command) return { decision: 'deny', reason: reasons.noTrashCommand }
+      return { decision: 'allow', run: plan.command, note: zhCN.computerHost.trashed }
+    },
+  }
+}
+
+/** A removal that can't be rewritten, such as one in a pipeline, is allowed as it is written. */
+export function decideCommand(command: string, context: RemovalContext): PolicyDecision {
+  const objection = objectionTo(command, context)
+  if (objection) return objection
+  const { kind } = classifyRemove(command, context)
+  return kind === 'dangerous' ? REMOVES_ROOT : { decision: kind === 'trash' ? 'trash' : 'allow' }
+}
+
+/** A denial anywhere in the line, else its first reason to ask. */
+function objectionTo(command: string, context: RemovalContext): Objection | undefined {
+  const objections: Objection[] = []
+  const outerPlaces: Place[] = []
+  let place: Place = { cwd: context.cwd }
+  for (const piece of splitCommandLine(command)) {
+    if (piece === '(') outerPlaces.push(place)
+    else if (piece === ')') place = outerPlaces.pop() ?? place
+    else {
+      const invocation = invocationOf(piece.words)
+      objections.push(...objectionsTo(invocation, { ...context, cwd: place.cwd }))
+      place = placeAfter(invocation, piece, place, context.home)
+    }
+  }
+  return objections.find(({ decision }) => decision === 'deny') ?? objections[0]
+}
+
+/** Where the shell stands. `ifFailed` is where it has stayed, should a `cd` of the current `&&` chain have failed. */
+interface Place {
+  cwd: string
+  ifFailed?: string
+}
+
+function placeAfter({ program, args }: Invocation, { ending }: Segment, place: Place, home: string): Place {
+  let next = place
+  // Before a pipe and in the background, `cd` moves a shell of its own.
+  if (program === 'cd' && ending !== '|' && ending !== '&') {
+    const cwd = resolve(place.cwd, expandHome(args.find(isOperand) ?? '~', home))
+    next = { cwd, ifFailed: place.ifFailed ?? (isFolder(cwd) ? undefined : place.cwd) }
+  }
+  const chainGoesOn = ['&&', '|', '('].includes(ending)
+  return chainGoesOn ? next : { cwd: next.ifFailed ?? next.cwd }
+}
+
+/** It fires when each of its patterns matches some argument. */
+type Rule = [decision: Objection['decision'], reason: string, program: RegExp, ...args: RegExp[]]
+
+const RULES: Rule[] = [
+  ['deny', reasons.sip, /^csrutil$/, /^(disable|clear)$/i],
+  ['deny', reasons.gatekeeper, /^spctl$/, /^--(master|global)-disable$/i],
+  ['deny', reasons.keychain, /^security$/, /^(dump-keychain|export)$/i],
+  ['deny', reasons.disk, /^diskutil$/, /^(erase\w*|partitionDisk|zeroDisk|randomDisk|secureErase|reformat)$/i],
+  ['deny', reasons.disk, /^diskutil$/, /^apfs$/i, /^(deleteVolume|deleteContainer)$/i],
+  ['deny', reasons.disk, /^dd$/, /^of=\/dev\/r?disk\d/i],
+  ['deny', reasons.disk, /^(mkfs(\.\w+)?|newfs_\w+)$/],
+  ['confirm', reasons.security, /^defaults$/, /^write$/i, /^com\.apple\.(security|alf|launchservices)|lsquarantine/i],
+  ['confirm', reasons.security, /^xattr$/, /^-(?=[a-z]*[dc])[a-z]+$|quarantine/i],
+  ['confirm', reasons.security, /^security$/, /^(add-trusted-cert|authorizationdb|trust-settings-import)$/i],
+  ['confirm', reasons.payment, /^mas$/, /^purchase$/i],
+]
+
+function objectionsTo(invocation: Invocation, context: RemovalContext): Objection[] {
+  const { program, args } = invocation
+  const broken = RULES.filter(
+    ([, , name, ...patterns]) => name.test(program) && patterns.every((rule) => args.some((arg) => rule.test(arg))),
+  )
+  const inner = innerCommands(invocation).map((command) => decideCommand(command, context))
+  return [
+    ...broken.map(([decision, reason]) => ({ decision, reason })),
+    ...(removedPaths(invocation).some((path) => reachesRoot(path, context)) ? [REMOVES_ROOT] : []),
+    ...inner.filter((decision) => 'reason' in decision),
+  ]
+}
+
+function removedPaths({ program, args }: Invocation): string[] {
+  if (program === 'rm') return args.filter(isOperand)
+  const deletes = args.includes('-delete') || /-exec(dir)? +(\S*\/)?rm\b/i.test(args.join(' '))
+  return program === 'find' && deletes ? startPaths(args) : []
+}
+
+/** What stands between the options of `find` and its expression. */
+function startPaths(args: string[]): string[] {
+  const words = args.filter((arg) => !/^-([EHLPXdfsx]+|-)$/.test(arg))
+  const expression = words.findIndex((word) => !isOperand(word) || word === '!' || word === '(')
+  const paths = words.slice(0, expression)
+  return paths.length > 0 ? paths : ['.']
+}
+
+const SHELLS = new Set(['sh', 'bash', 'zsh', 'dash', 'ksh', 'fish', 'csh', 'tcsh', 'source', '.'])
+
+function innerCommands({ program, args }: Invocation): string[] {
+  if (program === 'find') return commandsOfFind(args)
+  const option = SHELLS.has(program) ? args.findIndex((arg) => /^-(?=[A-Za-z]*c)[A-Za-z]+$/.test(arg)) : -1
+  return option < 0 ? [] : args.slice(option + 1, option + 2)
+}
+
+function commandsOfFind(args: string[]): string[] {
+  const commands: string[][] = []
+  let words: string[] | undefined
+  for (const arg of args) {
+    if (arg === ';' || arg === '+') words = undefined
+    else if (words) words.push(/^[\w@%+=:,./{}~^-]+$/.test(arg) ? arg : quoted(arg))
+    else if (/^-(exec|ok)(dir)?$/.test(arg)) {
+      words = []
+      commands.push(words)
+    }
+  }
+  return commands.map((command) => command.join(' '))
+}
+
+function isOperand(arg: string): boolean {
+  return !arg.startsWith('-')
+}

@@ -1,0 +1,84 @@
+/** Whether a step on the screen or in a browser needs the user's approval: it pays, orders or changes security settings. */
+import { isRecord } from '#core/util/json.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { isNavigation, isPaymentAddress, isPaymentText, isSecurityPane } from './wording.ts'
+
+/** No step is ever denied. */
+export type StepDecision = { decision: 'allow' } | { decision: 'confirm'; reason: string }
+
+/** What the screen showed where a step aims. */
+export interface Sight {
+  /** The labels of the known elements that it aims at. */
+  aimed?: readonly string[]
+  /** It aims at coordinates, or at an element that the last snapshot doesn't list. */
+  byPoint?: boolean
+  window?: { title?: string; text?: string; url?: string }
+}
+
+const ALLOW: StepDecision = { decision: 'allow' }
+const PAYMENT: StepDecision = { decision: 'confirm', reason: zhCN.policy.payment }
+const SECURITY: StepDecision = { decision: 'confirm', reason: zhCN.policy.security }
+
+/** `tool` is the runtime's name for it, such as "computer_click" or "browser_key". */
+export function decideDesktopAction(tool: string, args: unknown, sight: Sight = {}): StepDecision {
+  const texts = [...namingTexts(args), ...(sight.aimed ?? [])]
+  const step = { tool, args: isRecord(args) ? args : {}, texts }
+  return tool.startsWith('browser_') ? decideOnPage(step, sight) : decideOnScreen(step, sight)
+}
+
+/** For a tool of which nothing is known but the words of the call. */
+export function decideBrowserAction(_tool: string, text: string): StepDecision {
+  return decideOnText(text)
+}
+
+interface Step {
+  tool: string
+  args: Record<string, unknown>
+  texts: string[]
+}
+
+const LOOKING = /^browser_(open|back|read|tabs|status|screenshot|scroll|hover_point|inspect_point|close)$/
+const FILLING = /^browser_(type|set_value|select)$/
+const PRESSING = /^browser_(click|click_point|key)$/
+
+function decideOnPage({ tool, args, texts }: Step, { window }: Sight): StepDecision {
+  if (LOOKING.test(tool)) return ALLOW
+  const isInput = FILLING.test(tool) || PRESSING.test(tool)
+  if (isInput && [...texts, window?.title ?? ''].some(isSecurityPane)) return SECURITY
+  if (FILLING.test(tool)) return ALLOW
+  if (tool === 'browser_key') {
+    const submits = typeof args.key === 'string' && /^(enter|return|space)$/i.test(args.key)
+    return submits && isPaymentAddress(window?.url ?? '') ? PAYMENT : ALLOW
+  }
+  return texts.some((text) => !isNavigation(text) && isPaymentText(text)) ? PAYMENT : ALLOW
+}
+
+const SCREEN_INPUT = /^computer_(click|type|set_value|key|batch|drag)$/
+
+function decideOnScreen({ tool, args, texts }: Step, { byPoint, window = {} }: Sight): StepDecision {
+  const onlyMoves =
+    tool === 'computer_scroll' ||
+    (tool === 'computer_browser_pointer' && (args.action === 'scroll' || args.action === 'hover'))
+  const seen = [
+    ...texts,
+    ...(SCREEN_INPUT.test(tool) ? [window.title, window.url] : []),
+    // A point could be anything in the window.
+    ...(byPoint && !onlyMoves ? [window.text] : []),
+  ].flatMap((text) => text || [])
+  // Together they may name what none does alone: an application and its pane.
+  return [...seen, seen.join(' ')].map(decideOnText).find((found) => found !== ALLOW) ?? ALLOW
+}
+
+function decideOnText(text: string): StepDecision {
+  if (isPaymentText(text) || isPaymentAddress(text)) return PAYMENT
+  return isSecurityPane(text) ? SECURITY : ALLOW
+}
+
+/** Not "text": what is typed says nothing of what the step does. */
+const NAMING_KEY = /^(label|target|element|name|title|app|bundle_id|url|pane|link|button)$/i
+
+function namingTexts(value: unknown, key = ''): string[] {
+  if (typeof value === 'string') return NAMING_KEY.test(key) ? [value] : []
+  if (Array.isArray(value)) return value.flatMap((item) => namingTexts(item, key))
+  return isRecord(value) ? Object.entries(value).flatMap(([name, member]) => namingTexts(member, name)) : []
+}

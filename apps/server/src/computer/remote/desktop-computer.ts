@@ -1,0 +1,164 @@
+/** A remote Linux machine with a graphical desktop for each owner, found at the provider by the owner's labels. */
+import type { ServerConfig } from '#core/config.ts'
+import { AppError } from '#core/errors.ts'
+import { backgroundFailure } from '#core/log/index.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { CommandResult, ComputerBackend, RunningComputer } from '../service/backend.ts'
+import { computerIdentity, MAX_OUTPUT_BYTES } from '../service/remote.ts'
+import { DEFAULT_WAIT_SECONDS, type DesktopAction, RESOLUTION } from './desktop-action.ts'
+import * as scripts from './desktop-scripts.ts'
+import { runningComputer } from './running.ts'
+import { runIn } from './sandbox-run.ts'
+import { e2bSandboxes, type Sandbox, type Sandboxes } from './sandboxes.ts'
+
+type DesktopConfig = Pick<ServerConfig, 'computerE2bTemplate' | 'e2bApiKey' | 'computerDeploymentId' | 'publicUrl'>
+
+/** The screen after an action. */
+export interface Acted {
+  /** Empty when no screenshot could be taken. */
+  image: Buffer
+  mimeType: string
+  width: number
+  height: number
+  /** Where the screenshot lies in the computer. */
+  path?: string
+  /** The input may or may not have taken effect. */
+  uncertain: boolean
+  warning?: string
+}
+
+export const SCREENSHOT = { mimeType: 'image/jpeg', ...RESOLUTION }
+
+/** Whatever is done under one lease must fit into its three minutes. */
+const SCRIPT_TIME_MS = 30_000
+const SESSION_TIME_MS = 70_000
+/** For the screen to show what the input has done. */
+const SETTLE_SECONDS = 0.5
+const TEMPLATE_NAME = /^\w[\w.:/-]*$/
+const texts = zhCN.computerErrors
+
+export class E2BDesktopComputer implements ComputerBackend {
+  readonly network = 'enabled'
+  readonly #config: DesktopConfig
+  readonly #sandboxes: Sandboxes
+  /** The addresses of the live views, by sandbox. They hold passwords, so they are kept nowhere else. */
+  readonly #views = new Map<string, string>()
+
+  constructor(config: DesktopConfig, sandboxes = e2bSandboxes(config.computerE2bTemplate, config.e2bApiKey)) {
+    this.#config = config
+    this.#sandboxes = sandboxes
+  }
+
+  async state(owner: string): Promise<string> {
+    return (await this.#find(owner))?.running ? 'running' : 'stopped'
+  }
+
+  /** Also mends a running computer whose desktop has ended. */
+  async start(owner: string): Promise<void> {
+    if (!TEMPLATE_NAME.test(this.#config.computerE2bTemplate)) throw new AppError(texts.templateInvalid, 503)
+    const found = await this.#find(owner)
+    const sandbox = await asked(found ? this.#sandboxes.resume(found.id) : this.#sandboxes.create(this.#labels(owner)))
+    if (!(await succeeds(sandbox, scripts.PREPARE_WORKSPACE))) throw new AppError(texts.workspaceNotPrepared, 502)
+    if (!(await succeeds(sandbox, scripts.START_SESSION, SESSION_TIME_MS))) {
+      throw new AppError(texts.sessionNotStarted, 502)
+    }
+  }
+
+  async stop(owner: string): Promise<void> {
+    const found = await this.#find(owner)
+    if (!found?.running) return
+    // A pause is a power cut. A machine that no longer answers is paused all the same.
+    await this.#sandboxes.resume(found.id).then(
+      (sandbox) => bash(sandbox, 'sync'),
+      () => {},
+    )
+    await asked(this.#sandboxes.pause(found.id))
+  }
+
+  async running(owner: string): Promise<RunningComputer> {
+    const sandbox = await this.#started(owner)
+    return runningComputer(
+      (argv, options) => runIn(sandbox, argv, options),
+      () => this.stop(owner),
+    )
+  }
+
+  /**
+   * Awaits `dispatch` just before it sends input, and from then on never fails: what goes wrong is a warning.
+   * Fails with 409 while the computer or its desktop isn't running.
+   */
+  async act(owner: string, action: DesktopAction, dispatch: () => Promise<unknown>, path: string): Promise<Acted> {
+    const sandbox = await this.#withScreen(owner)
+    const input = scripts.inputScript(action)
+    let uncertain = false
+    if (input) {
+      await dispatch()
+      const { exitCode, stderr } = await bash(sandbox, input)
+      // For a key that it doesn't know, xdotool still exits with 0.
+      uncertain = exitCode !== 0 || stderr.includes('No such key name')
+    }
+
+    const pause = action.action === 'wait' ? (action.duration ?? DEFAULT_WAIT_SECONDS) : input ? SETTLE_SECONDS : 0
+    const shot = await bash(sandbox, scripts.screenshotScript(path, pause))
+    const image = Buffer.from(shot.exitCode === 0 && !shot.truncated ? shot.stdout : '', 'base64')
+    const taken = image.length > 0
+    if (!taken && !input) throw new AppError(texts.screenshotFailed, 502)
+    const warning = uncertain ? texts.inputUncertain : taken ? undefined : texts.noScreenshotAfterAction
+    return { ...SCREENSHOT, image, path: taken ? path : undefined, uncertain, warning }
+  }
+
+  /** A view that is open stays so, and can be asked for while an agent works. Only opening one takes the lease. */
+  async desktopUrl(owner: string, underLease: (work: () => Promise<string>) => Promise<string>): Promise<string> {
+    const sandbox = await this.#withScreen(owner)
+    const open = this.#views.get(sandbox.id)
+    if (open && (await succeeds(sandbox, scripts.HAS_VIEW))) return open
+    return underLease(async () => {
+      this.#views.delete(sandbox.id)
+      // The password of a view that an earlier server has opened is lost.
+      await bash(sandbox, scripts.CLOSE_VIEW)
+      const url = await asked(sandbox.openView())
+      this.#views.set(sandbox.id, url)
+      return url
+    })
+  }
+
+  async #withScreen(owner: string): Promise<Sandbox> {
+    const sandbox = await this.#started(owner)
+    const { exitCode } = await bash(sandbox, scripts.HAS_SCREEN)
+    if (exitCode === null) throw new AppError(texts.unreachable, 502)
+    if (exitCode !== 0) throw new AppError(texts.desktopUnavailable, 409)
+    return sandbox
+  }
+
+  async #started(owner: string): Promise<Sandbox> {
+    const found = await this.#find(owner)
+    if (!found?.running) throw new AppError(texts.notStarted, 409)
+    return asked(this.#sandboxes.resume(found.id))
+  }
+
+  #find(owner: string) {
+    return asked(this.#sandboxes.find(this.#labels(owner)))
+  }
+
+  #labels(owner: string): Record<string, string> {
+    return computerIdentity(this.#config, owner).labels
+  }
+}
+
+/** What the provider says when it fails goes to the log, not to the user or a model. */
+function asked<T>(call: Promise<T>): Promise<T> {
+  return call.catch((error) => {
+    backgroundFailure('e2b', error)
+    throw new AppError(texts.e2bFailed, 502)
+  })
+}
+
+function bash(sandbox: Sandbox, script: string, timeoutMs = SCRIPT_TIME_MS): Promise<CommandResult> {
+  // Ended there too: input must not go on once the next action has begun.
+  const argv = ['timeout', String(timeoutMs / 1000), 'bash', '-c', script]
+  return runIn(sandbox, argv, { timeoutMs, outputLimit: MAX_OUTPUT_BYTES })
+}
+
+async function succeeds(sandbox: Sandbox, script: string, timeoutMs?: number): Promise<boolean> {
+  return (await bash(sandbox, script, timeoutMs)).exitCode === 0
+}

@@ -1,0 +1,72 @@
+/**
+ * What is run in the remote desktop, as bash. The library's own helpers won't do: they skip a move to x or y 0,
+ * can't scroll sideways, and don't bring the screen back after a pause.
+ */
+import { posix } from 'node:path'
+import { quoted } from '#core/util/shell.ts'
+import { WORKSPACE } from '../service/remote.ts'
+import { DEFAULT_SCROLL_AMOUNT, type DesktopAction, SCREEN_SIZE } from './desktop-action.ts'
+import { DISPLAY } from './sandboxes.ts'
+
+const detached = (program: string) => `setsid ${program} </dev/null >/dev/null 2>&1 &`
+const until = (check: string) => `for _ in {1..150}; do ${check} && break; sleep 0.2; done; ${check} || exit`
+
+export const PREPARE_WORKSPACE = `[ -w ${WORKSPACE} ] || sudo -n install -d -o "$(id -u)" -g "$(id -g)" ${WORKSPACE}`
+
+export const HAS_SCREEN = 'xdotool getdisplaygeometry >/dev/null 2>&1'
+const HAS_WINDOWS = 'pgrep -x xfwm4 >/dev/null'
+
+/** Starts only what is missing. A pause leaves the lock of the last X server on the disk. */
+export const START_SESSION = `
+if ! ${HAS_SCREEN}; then
+  rm -f /tmp/.X${DISPLAY.slice(1)}-lock
+  ${detached(`Xvfb ${DISPLAY} -ac -screen 0 ${SCREEN_SIZE}x24 -dpi 96 -noreset -nolisten tcp -nolisten unix`)}
+  ${until(HAS_SCREEN)}
+fi
+if ! ${HAS_WINDOWS}; then
+  ${detached('startxfce4')}
+  ${until(HAS_WINDOWS)}
+fi`
+
+export const HAS_VIEW = 'pgrep -x x11vnc >/dev/null'
+export const CLOSE_VIEW = `pkill -x x11vnc; ${until(`! ${HAS_VIEW}`)}`
+
+const WHEEL_BUTTONS = { up: 4, down: 5, left: 6, right: 7 }
+
+/** Empty for an action that sends no input. */
+export function inputScript(action: DesktopAction): string {
+  // Without a UTF-8 locale xdotool types nothing but ASCII.
+  return xdotoolCalls(action)
+    .map((call) => `LC_ALL=C.UTF-8 xdotool ${call}`)
+    .join(' && ')
+}
+
+function xdotoolCalls({ action, coordinate, text = '', scroll_direction = 'down', scroll_amount }: DesktopAction) {
+  const move = coordinate ? [`mousemove ${coordinate.join(' ')}`] : []
+  switch (action) {
+    case 'screenshot':
+    case 'wait':
+      return []
+    case 'mouse_move':
+      return move
+    case 'left_click':
+      return [...move, 'click 1']
+    case 'double_click':
+      return [...move, 'click --repeat 2 1']
+    case 'right_click':
+      return [...move, 'click 3']
+    case 'scroll':
+      return [...move, `click --repeat ${scroll_amount ?? DEFAULT_SCROLL_AMOUNT} ${WHEEL_BUTTONS[scroll_direction]}`]
+    case 'type':
+      return [`type -- ${quoted(text)}`]
+    case 'key':
+      // One call for each: xdotool takes a further word for a further command, and "exec" is one.
+      return Array.from(text.matchAll(/\S+/g), ([key]) => `key -- ${quoted(key)}`)
+  }
+}
+
+/** Saves the screen as a JPEG, and prints that in base64. */
+export function screenshotScript(path: string, afterSeconds: number): string {
+  const take = `scrot --pointer --overwrite --quality 80 ${quoted(path)}`
+  return `sleep ${afterSeconds} && mkdir -p ${quoted(posix.dirname(path))} && ${take} && base64 -w0 ${quoted(path)}`
+}

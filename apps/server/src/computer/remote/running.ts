@@ -1,0 +1,49 @@
+/** Commands and files in a remote computer, whichever provider starts its programs. */
+import { readFile } from 'node:fs/promises'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { CommandResult, RunningComputer } from '../service/backend.ts'
+
+/** At the time limit or the signal it stops listening: the program itself may run on. */
+export type Run = (argv: string[], options: RunOptions) => Promise<CommandResult>
+
+export interface RunOptions {
+  timeoutMs: number
+  /** Its end may never be signalled. */
+  input?: string
+  outputLimit?: number
+  signal?: AbortSignal
+}
+
+/** Time for `timeout` in the computer to end a program, and for its exit code to arrive. */
+const MARGIN_MS = 5000
+/** What `timeout` exits with: after asking the program to end, and after having to kill it. */
+const TIMEOUT_EXIT_CODES = [124, 137]
+/** Everything arrives as an argument: nothing is written into the script. */
+const IN_FOLDER = 'cd -- "$1" 2>/dev/null || { echo "$2" >&2; exit 126; }; shift 2; exec "$@"'
+
+export function runningComputer(run: Run, stop: () => Promise<void>): RunningComputer {
+  return {
+    async exec(command, cwd, signal, { timeoutMs }) {
+      const limited = within(timeoutMs / 1000, ['bash', '-c', command])
+      const argv = ['bash', '-c', IN_FOLDER, 'bash', cwd, zhCN.computerErrors.noCwd, ...limited]
+      const began = performance.now()
+      const result = await run(argv, { timeoutMs: timeoutMs + MARGIN_MS, signal })
+      // What the command has started may outlive it, so the computer must be stopped. Not for a mere `exit 124`.
+      const ranOut = performance.now() - began >= timeoutMs && TIMEOUT_EXIT_CODES.includes(result.exitCode ?? 0)
+      return { ...result, timedOut: result.timedOut || ranOut }
+    },
+
+    async file(request, seconds, outputLimit) {
+      const program = await readFile(new URL('files.py', import.meta.url), 'utf8')
+      // -I: a json.py in the workspace must not take the place of Python's own.
+      const argv = within(seconds, ['python3', '-I', '-X', 'utf8', '-c', program])
+      return run(argv, { input: `${request}\n`, timeoutMs: seconds * 1000 + MARGIN_MS, outputLimit })
+    },
+
+    stop,
+  }
+}
+
+function within(seconds: number, argv: string[]): string[] {
+  return ['timeout', '--kill-after=2', String(seconds), ...argv]
+}

@@ -1,0 +1,70 @@
+/** What the computer service needs of a provider: the user's own Mac, a Docker container or a remote desktop. */
+import type { z } from 'zod'
+import type { CommandReceipt } from './receipts.ts'
+
+/** Its `AppError`s are shown as they are. The service holds the owner's lease around every call but `state`. */
+export interface ComputerBackend {
+  /** As the snapshot tells it, such as "enabled". */
+  readonly network: string
+  /** "running" when it runs; anything else counts as stopped. Fails when the provider can't be asked. */
+  state(owner: string): Promise<string>
+  start(owner: string): Promise<void>
+  /** Ends every process and keeps the workspace. Fails unless that is certain. */
+  stop(owner: string): Promise<void>
+  /** Fails when the computer isn't started. */
+  running(owner: string): Promise<RunningComputer>
+}
+
+export interface RunningComputer {
+  /** At its time limit a command reports `timedOut` or exit code 124; when the signal aborts, `interrupted`. */
+  exec(command: string, cwd: string, signal: AbortSignal, options: ExecOptions): Promise<CommandResult>
+  /** Takes a `FileRequest` as JSON, and prints its answer as JSON. A refusal is an exit code other than 0. */
+  file(request: string, timeoutSeconds: number, outputLimit: number): Promise<CommandResult>
+  /** Called after a command has timed out or was interrupted. As the backend's `stop`. */
+  stop(): Promise<void>
+}
+
+export interface ExecOptions {
+  timeoutMs: number
+  /** The user has approved this command. */
+  approved?: boolean
+  /** Without the sandbox's limits on writing. */
+  outside?: boolean
+}
+
+export interface CommandResult {
+  stdout: string
+  stderr: string
+  /** `null` when it didn't end by itself, or never started. */
+  exitCode: number | null
+  timedOut: boolean
+  interrupted: boolean
+  truncated: boolean
+}
+
+export function commandResult(known: Partial<CommandResult> = {}): CommandResult {
+  return { stdout: '', stderr: '', exitCode: null, timedOut: false, interrupted: false, truncated: false, ...known }
+}
+
+/** The screen of a provider that has one. It takes the owner's lease itself. */
+export interface RemoteDesktop {
+  /** Such as "1280x800". */
+  readonly size: string
+  readonly actionSchema: z.ZodObject
+  /** Validates the action. Under a key that has a receipt, no input is sent again. */
+  desktopAction(owner: string, action: unknown, options?: { idempotencyKey?: string }): Promise<DesktopActionResult>
+  latestScreenshot(owner: string, receiptId?: string): Promise<{ mimeType: string; bytes: Uint8Array }>
+  desktopUrl(owner: string): Promise<{ url: string }>
+}
+
+export interface DesktopActionResult {
+  receipt: CommandReceipt
+  width: number
+  height: number
+  mimeType: string
+  /** The screenshot in base64; empty when there is none. */
+  data: string
+  /** Where that lies inside the computer. */
+  path?: string
+  warning?: string
+}

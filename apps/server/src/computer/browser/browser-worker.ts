@@ -1,0 +1,62 @@
+/** The client of the browser worker, a separate service. `docs/web.md` gives the protocol. */
+import { z } from 'zod'
+import type { ServerConfig } from '#core/config.ts'
+import { AppError } from '#core/errors.ts'
+import { parseJson } from '#core/util/json.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+
+export type WorkerConfig = Pick<ServerConfig, 'workerUrl' | 'workerToken'>
+
+const REQUEST_TIMEOUT_MS = 45_000
+const HEALTH_TIMEOUT_MS = 2000
+
+const refusalSchema = z.object({ error: z.string().min(1) })
+
+/** Never fails. Without both settings there is no worker to ask. */
+export async function workerReachable(config: WorkerConfig): Promise<boolean> {
+  try {
+    const response = await requestWorker(config, '/health', undefined, AbortSignal.timeout(HEALTH_TIMEOUT_MS))
+    await response.body?.cancel()
+    return true
+  } catch {
+    return false
+  }
+}
+
+/**
+ * Yields only a successful answer. Fails with the signal's reason, with 503 when no worker is set up or none answers,
+ * and with 502 whatever status it refuses with: a 401 would read as the user's own expired session.
+ */
+export async function requestWorker(
+  { workerUrl, workerToken }: WorkerConfig,
+  path: string,
+  body?: object,
+  signal?: AbortSignal,
+): Promise<Response> {
+  signal?.throwIfAborted()
+  if (!workerUrl || !workerToken) throw new AppError(zhCN.computerErrors.browserUnconfigured, 503)
+
+  let refusal: string
+  try {
+    const response = await fetch(workerUrl.replace(/\/+$/, '') + path, {
+      method: body ? 'POST' : 'GET',
+      headers: { Authorization: `Bearer ${workerToken}`, ...(body && { 'Content-Type': 'application/json' }) },
+      body: JSON.stringify(body),
+      redirect: 'manual',
+      signal: AbortSignal.any([AbortSignal.timeout(REQUEST_TIMEOUT_MS), ...(signal ? [signal] : [])]),
+    })
+    if (response.ok) return response
+    refusal = await response.text()
+  } catch {
+    signal?.throwIfAborted()
+    throw new AppError(zhCN.computerErrors.browserUnavailable, 503)
+  }
+  throw new AppError(refusalSchema.safeParse(parseJson(refusal)).data?.error ?? zhCN.computerErrors.browserFailed, 502)
+}
+
+/** `requestWorker` for an answer in JSON. One that is none is the worker's failure (502), not a malformed request. */
+export async function askWorker(...request: Parameters<typeof requestWorker>): Promise<unknown> {
+  const answer = parseJson(await (await requestWorker(...request)).text())
+  if (answer === undefined) throw new AppError(zhCN.computerErrors.browserFailed, 502)
+  return answer
+}

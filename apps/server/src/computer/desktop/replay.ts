@@ -1,0 +1,100 @@
+/** An approval is for what the user was shown. Minutes may have passed, so the screen is looked at again first. */
+import type { ProposalData } from '@assistant/domain/proposals'
+import { AppError } from '#core/errors.ts'
+import { settlesWithin } from '#core/util/abort.ts'
+import { isRecord, parseJson } from '#core/util/json.ts'
+import { head, tail } from '#core/util/text.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { LostStepError } from './backend.ts'
+import type { DesktopLease } from './lease.ts'
+import { plainText, resultText } from './results.ts'
+import type { WindowRef } from './run-memory.ts'
+import { layoutHash, type Seen } from './sight.ts'
+import { parsePage, parseSnapshot } from './snapshots.ts'
+import { type DesktopArguments, isBrowserTool } from './tool-host.ts'
+
+type Run = Pick<DesktopLease, 'call' | 'look' | 'lookPage'>
+
+const MAX_RESULT_LENGTH = 4000
+const MAX_ERROR_LENGTH = 2000
+/** The browser waits for a closed Chrome without end, and every step on the screen would wait behind it. */
+const PAGE_WAIT_MS = 180_000
+
+/**
+ * Answers the action's result, which for a changed element of a page says that nothing was clicked. Any other change
+ * fails with 409. A failure after which the step may have happened carries `outcomeUnknown`.
+ */
+export async function replayApproved(
+  run: Run,
+  { tool, args, seen }: ProposalData<'computer.desktop'>,
+): Promise<string> {
+  if (seen && isBrowserTool(tool)) {
+    const notClicked = await checkPage(run, seen)
+    if (notClicked) return notClicked
+  } else if (seen?.pid !== undefined && seen.windowId !== undefined) {
+    await checkWindow(run, { pid: seen.pid, windowId: seen.windowId }, seen)
+  }
+  return perform(run, tool, args)
+}
+
+async function checkPage(run: Run, seen: Seen): Promise<string | undefined> {
+  const reading = run.lookPage()
+  const read = (await settlesWithin(reading, PAGE_WAIT_MS)) ? await reading : undefined
+  const page = read && parsePage(read)
+  if (!page) throw staleError(zhCN.desktop.stalePageGone)
+
+  const changed = changedElement(seen, page.elements)
+  if (changed) {
+    const [number, label] = changed
+    const notice = zhCN.desktop.pageChanged(number, label, page.elements.get(number), seen.url ?? '', page.url)
+    return `${notice}\n${head(page.text, MAX_RESULT_LENGTH - notice.length - 1)}`
+  }
+  // Every order has a button of that name, and a key or a point has no label at all.
+  if (seen.url && placeOf(seen.url) !== placeOf(page.url)) throw staleError(zhCN.desktop.stalePage(seen.url, page.url))
+  return undefined
+}
+
+async function checkWindow(run: Run, named: WindowRef, seen: Seen): Promise<void> {
+  const look = await run.look(named)
+  const window = look && parseSnapshot(look)
+  if (!window) throw staleError(zhCN.desktop.staleGone)
+  if (window.title !== seen.title) throw staleError(zhCN.desktop.staleTitle(seen.title, window.title))
+  const changed = changedElement(seen, window.elements)
+  if (changed) throw staleError(zhCN.desktop.staleElement(...changed))
+  if (seen.layout && seen.layout !== layoutHash(window)) throw staleError(zhCN.desktop.staleLayout)
+}
+
+async function perform(run: Run, tool: string, args: DesktopArguments): Promise<string> {
+  const result = await run.call(tool, args).catch((error: unknown) => {
+    throw error instanceof LostStepError ? Object.assign(error, { outcomeUnknown: true }) : error
+  })
+  const text = resultText(result)
+  const answer = isBrowserTool(tool) ? parseJson(plainText(result)) : undefined
+  const recovery = connectionRecovery(answer)
+  if (recovery || result.isError) {
+    const outcomeUnknown =
+      recovery?.previousResult !== undefined || (isRecord(answer) && answer.outcomeUnknown === true)
+    throw Object.assign(new AppError(tail(text, MAX_ERROR_LENGTH), 409), { outcomeUnknown })
+  }
+  return tail(text, MAX_RESULT_LENGTH) || zhCN.desktop.approvedNoOutput
+}
+
+/** After a lost connection the browser answers with a new read. There is a `previousResult` if the step had been sent. */
+function connectionRecovery(answer: unknown): Record<string, unknown> | undefined {
+  return isRecord(answer) && isRecord(answer.connectionRecovery) ? answer.connectionRecovery : undefined
+}
+
+/** The one with the lowest number, which is the order that an object gives such keys. */
+function changedElement(seen: Seen, now: ReadonlyMap<string, string>): [number: string, label: string] | undefined {
+  return Object.entries(seen.elements).find(([number, label]) => now.get(number) !== label)
+}
+
+/** Query and fragment are left out: pages rewrite them all the time. */
+function placeOf(address: string): string {
+  const url = URL.parse(address)
+  return url ? `${url.protocol}//${url.host}${url.pathname}` : address
+}
+
+function staleError(detail: string): AppError {
+  return new AppError(zhCN.desktop.stale(detail), 409)
+}

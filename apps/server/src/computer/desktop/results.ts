@@ -1,0 +1,33 @@
+/** What the tool host answers, as text and as a model is given it. */
+import { randomUUID } from 'node:crypto'
+import type { ContentPart } from '#chat/messages/content.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { extensionOf, saveScreenshot } from './screenshots.ts'
+import type { DesktopImage, DesktopToolResult } from './tool-host.ts'
+
+/** One part after another, each picture as `forImage`. */
+export function resultText({ content }: DesktopToolResult, forImage: string = zhCN.desktop.imageOmitted): string {
+  return content.map((part) => (part.type === 'text' ? part.text : forImage)).join('\n')
+}
+
+/** For reading it back: nothing stands for a picture. */
+export function plainText(result: DesktopToolResult): string {
+  return resultText(result, '')
+}
+
+export function imagesOf({ content }: DesktopToolResult): DesktopImage[] {
+  return content.filter((part) => part.type === 'image')
+}
+
+/** Each picture is saved too, and followed by its path: that is how an agent can show it to the user. */
+export async function resultParts({ content }: DesktopToolResult, folder: string): Promise<ContentPart[]> {
+  const parts = content.map(async (part): Promise<ContentPart[]> => {
+    if (part.type === 'text') return [{ type: 'text', content: part.text }]
+    const path = await saveScreenshot(folder, `${randomUUID()}.${extensionOf(part)}`, part)
+    return [
+      { type: 'image', source: { type: 'data', value: part.data, mimeType: part.mimeType } },
+      { type: 'text', content: zhCN.desktop.imageSaved(path) },
+    ]
+  })
+  return (await Promise.all(parts)).flat()
+}

@@ -1,0 +1,151 @@
+/**
+ * Which runs the tool host still has to keep. A run is live from its first step until no lease works in it and no
+ * approval needs its browser tabs. The host is told of every end, and of the end of an agent's last run.
+ */
+import { type ActionStatus, actionSettled } from '#chat/actions/types.ts'
+import { log } from '#core/log/index.ts'
+import { messageOf } from '#core/util/text.ts'
+import type { DesktopBackend } from './backend.ts'
+import type { DesktopRunId, EndReason, RunEnd, RunTarget } from './tool-host.ts'
+
+interface Run {
+  id: DesktopRunId
+  sessionId: string
+  /** Those that have joined and aren't released. */
+  leases: number
+}
+
+/** Keeps a run live for its approved steps, and for the lease that goes on after them. */
+interface DesktopReview {
+  run: Run
+  target?: RunTarget
+  /** The actions that are still pending, or have succeeded. */
+  ids: Set<string>
+  approved: Set<string>
+  timer: NodeJS.Timeout
+}
+
+type Backend = Pick<DesktopBackend, 'endRun' | 'finish'>
+
+export class Runs {
+  readonly #backend: Backend
+  readonly #onSessionEnd: (sessionId: string) => void
+  readonly #live = new Map<DesktopRunId, Run>()
+  readonly #reviews = new Map<DesktopRunId, DesktopReview>()
+  /** For each agent, its live runs and those that the host is ending just now. */
+  readonly #holders = new Map<string, number>()
+
+  constructor(backend: Backend, onSessionEnd: (sessionId: string) => void) {
+    this.#backend = backend
+    this.#onSessionEnd = onSessionEnd
+  }
+
+  isLive(runId: DesktopRunId): boolean {
+    return this.#live.has(runId)
+  }
+
+  /** Once for each lease. The lease then keeps the run, so its review is closed. */
+  join(sessionId: string, runId: DesktopRunId): void {
+    this.#closeReview(runId)
+    const run = this.#live.get(runId)
+    if (run) {
+      run.leases++
+      return
+    }
+    this.#live.set(runId, { id: runId, sessionId, leases: 1 })
+    this.#holders.set(sessionId, (this.#holders.get(sessionId) ?? 0) + 1)
+  }
+
+  /** Once for each `join`. When the host fails, the run counts as ended all the same. */
+  async leave(runId: DesktopRunId, end: RunEnd): Promise<void> {
+    const run = this.#live.get(runId)
+    if (!run || --run.leases > 0) return
+    if (end.reason === 'complete' && this.#reviews.has(runId)) return
+    this.#closeReview(runId)
+    await this.#end(run, end)
+  }
+
+  /** Further approvals of the run join the first one's review, and its expiry. */
+  waitForReview(runId: DesktopRunId, actionId: string, expiresAt: string, target?: RunTarget): void {
+    const run = this.#live.get(runId)
+    if (!run) return
+    const review = this.#reviews.get(runId) ?? {
+      run,
+      target,
+      ids: new Set(),
+      approved: new Set(),
+      timer: setTimeout(() => void this.#conclude(run), Math.max(0, Date.parse(expiresAt) - Date.now())).unref(),
+    }
+    review.ids.add(actionId)
+    this.#reviews.set(runId, review)
+  }
+
+  /** Never fails. */
+  async reviewSettled(actionId: string, status: ActionStatus): Promise<void> {
+    if (!actionSettled({ status })) return
+    for (const { run, ids, approved } of [...this.#reviews.values()].filter(({ ids }) => ids.has(actionId))) {
+      if (status === 'succeeded') approved.add(actionId)
+      else ids.delete(actionId)
+      if (ids.size === 0) await this.#conclude(run)
+    }
+  }
+
+  /** The run in which one of these actions has succeeded, if it is this agent's and for the same thread. */
+  approvedRun(
+    sessionId: string,
+    target: RunTarget | undefined,
+    actionIds: readonly string[],
+  ): DesktopRunId | undefined {
+    return [...this.#reviews.values()].find(
+      (review) =>
+        review.run.sessionId === sessionId &&
+        review.target?.threadId === target?.threadId &&
+        actionIds.some((id) => review.approved.has(id)),
+    )?.run.id
+  }
+
+  hasApproval(runId: DesktopRunId): boolean {
+    return Boolean(this.#reviews.get(runId)?.approved.size)
+  }
+
+  /** Ends the run with its review, unless a lease still works in it. */
+  async discardReview(sessionId: string, runId: DesktopRunId, reason: EndReason): Promise<void> {
+    const review = this.#reviews.get(runId)
+    if (review?.run.sessionId !== sessionId) return
+    const { run, target } = review
+    this.#closeReview(runId)
+    if (run.leases === 0) await this.#end(run, { reason, ...(target && { target }) })
+  }
+
+  dropReviews(): void {
+    for (const runId of this.#reviews.keys()) this.#closeReview(runId)
+  }
+
+  #conclude({ sessionId, id }: Run): Promise<void> {
+    return this.discardReview(sessionId, id, 'complete').catch((error: unknown) =>
+      log('warn', '审批页清理失败', { error: messageOf(error) }),
+    )
+  }
+
+  #closeReview(runId: DesktopRunId): void {
+    clearTimeout(this.#reviews.get(runId)?.timer)
+    this.#reviews.delete(runId)
+  }
+
+  async #end({ id, sessionId }: Run, end: RunEnd): Promise<void> {
+    const failures: unknown[] = []
+    this.#live.delete(id)
+    await this.#backend.endRun(sessionId, id, end).catch((error: unknown) => failures.push(error))
+
+    // Counted only now: another run of this agent may have begun meanwhile, and finishing would end that too.
+    const holders = (this.#holders.get(sessionId) ?? 1) - 1
+    if (holders > 0) {
+      this.#holders.set(sessionId, holders)
+    } else {
+      this.#holders.delete(sessionId)
+      this.#onSessionEnd(sessionId)
+      await this.#backend.finish(sessionId, end.reason).catch((error: unknown) => failures.push(error))
+    }
+    if (failures.length > 0) throw new AggregateError(failures, '任务已停止，但资源清理未完成')
+  }
+}

@@ -1,0 +1,23 @@
+import { mkdir } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { replaceFile } from '#core/util/private-file.ts'
+import type { DesktopImage } from './tool-host.ts'
+
+/** In the user's cache folder. */
+export function screenshotFolder(): string {
+  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Caches', 'Orvanel', 'screenshots')
+  return join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), 'orvanel', 'screenshots')
+}
+
+export function extensionOf({ mimeType }: DesktopImage): 'png' | 'jpg' {
+  return mimeType === 'image/png' ? 'png' : 'jpg'
+}
+
+/** For this user's eyes only, since a screen shows anything. Answers the file's path. */
+export async function saveScreenshot(folder: string, name: string, { data }: DesktopImage): Promise<string> {
+  const path = join(folder, name)
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  await replaceFile(path, Buffer.from(data, 'base64'))
+  return path
+}

@@ -1,0 +1,69 @@
+/** What a step aims at, by what its run has seen. */
+import type { ProposalData } from '@assistant/domain/proposals'
+import { sha256Hex } from '#core/util/hash.ts'
+import { isRecord } from '#core/util/json.ts'
+import type { Sight } from '../policy/steps.ts'
+import type { RunMemory } from './run-memory.ts'
+import { elementNumber, layoutOf, type PageSnapshot, type WindowSnapshot } from './snapshots.ts'
+import { type DesktopArguments, isBrowserTool } from './tool-host.ts'
+
+export type Seen = NonNullable<ProposalData<'computer.desktop'>['seen']>
+
+export interface Aim {
+  /** For the policy. */
+  sight: Sight
+  /** Kept with a proposal, to be held against the screen once it is approved. Absent when nothing was seen. */
+  seen?: Seen
+}
+
+export function aimOf(memory: RunMemory, tool: string, args: DesktopArguments): Aim {
+  return isBrowserTool(tool) ? aimOnPage(memory.page, args) : aimInWindow(memory.windowFor(args), stepsOf(tool, args))
+}
+
+export function layoutHash(window: WindowSnapshot): string {
+  return sha256Hex(layoutOf(window)).slice(0, 32)
+}
+
+function aimOnPage(page: PageSnapshot | undefined, { n }: DesktopArguments): Aim {
+  if (!page) return { sight: { aimed: [], byPoint: false } }
+  const { title, text, url } = page
+  const label = typeof n === 'number' ? page.elements.get(String(n)) : undefined
+  const elements: Seen['elements'] = label === undefined ? {} : { [String(n)]: label }
+  return {
+    sight: { aimed: Object.values(elements), byPoint: false, window: { title, text, url } },
+    seen: { title, url, elements },
+  }
+}
+
+function aimInWindow(window: WindowSnapshot | undefined, steps: DesktopArguments[]): Aim {
+  const elements: Seen['elements'] = {}
+  const aimed: string[] = []
+  let byPoint = false
+  for (const step of steps) {
+    const number = typeof step.element === 'string' ? elementNumber(step.element) : ''
+    const label = window?.elements.get(number)
+    if (label !== undefined) {
+      aimed.push(label)
+      elements[number] = label
+    } else if (number || aimsAtCoordinates(step)) {
+      byPoint = true
+    }
+  }
+  if (!window) return { sight: { aimed, byPoint } }
+
+  const { pid, windowId, title, text } = window
+  return {
+    sight: { aimed, byPoint, window: { title, text } },
+    seen: { pid, windowId, title, elements, ...(byPoint && { layout: layoutHash(window) }) },
+  }
+}
+
+function stepsOf(tool: string, args: DesktopArguments): DesktopArguments[] {
+  if (tool !== 'computer_batch' || !Array.isArray(args.steps)) return [args]
+  return args.steps.filter(isRecord).filter((step) => step.do !== 'open_app')
+}
+
+function aimsAtCoordinates({ label, x, y }: DesktopArguments): boolean {
+  const labelled = typeof label === 'string' && label !== ''
+  return !labelled && (typeof x === 'number' || typeof y === 'number')
+}

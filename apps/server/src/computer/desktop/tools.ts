@@ -1,0 +1,169 @@
+/**
+ * The host's tools as a model gets them, named `cu_…`. A step acts only on what its run has seen, and the policy
+ * decides whether it acts at once or goes to the user. Whatever goes wrong is the step's result, never a failure.
+ */
+import { browserWebsitePage, isWebsiteRead } from '@assistant/domain/browser-website'
+import { websiteCardShown } from '@assistant/domain/post-card'
+import { z } from 'zod'
+import { actionSettled } from '#chat/actions/types.ts'
+import type { ToolDefinition } from '#chat/engine/tool.ts'
+import type { ToolContext } from '#chat/engine/tool-context.ts'
+import type { ContentPart } from '#chat/messages/content.ts'
+import { log } from '#core/log/index.ts'
+import { sha256Hex } from '#core/util/hash.ts'
+import { messageOf } from '#core/util/text.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { decideDesktopAction } from '../policy/steps.ts'
+import type { DesktopLease } from './lease.ts'
+import { imagesOf, resultParts, resultText } from './results.ts'
+import { namedWindow } from './run-memory.ts'
+import type { Aim, Seen } from './sight.ts'
+import { parseSnapshot } from './snapshots.ts'
+import { stepArguments, stepTarget } from './step-arguments.ts'
+import { type DesktopArguments, type DesktopToolInfo, type DesktopToolResult, isBrowserTool } from './tool-host.ts'
+
+export interface DesktopToolContext extends Pick<ToolContext, 'scope' | 'signal' | 'vision' | 'before'> {
+  /** Without it, a step that needs consent isn't taken. */
+  confirm?: ToolContext['confirm']
+  /** A task records its progress by this. */
+  event?(kind: 'step' | 'error', toolName: string, detail: string): Promise<unknown>
+}
+
+/** One call of one tool. */
+interface Step {
+  lease: DesktopLease
+  context: DesktopToolContext
+  tool: string
+  args: DesktopArguments
+}
+
+type Answer = ContentPart[] | { error: string }
+
+interface NeedsConsent {
+  step: Step
+  reason: string
+  seen?: Seen
+}
+
+const SCREEN_TYPING = ['computer_type', 'computer_set_value', 'computer_key']
+const SCREEN_ACTIONS = [...SCREEN_TYPING, 'computer_click', 'computer_scroll', 'computer_drag']
+const PAGE_ACTIONS = ['browser_click', 'browser_type', 'browser_set_value', 'browser_select']
+
+/** When they can't be listed, a task goes without them. A chat gets the failure, to tell its model of. */
+export async function desktopTools(lease: DesktopLease, context: DesktopToolContext): Promise<ToolDefinition[]> {
+  const listed = await lease.list().catch((error: unknown) => {
+    if (context.scope.startsWith('chat:')) throw error
+    log('warn', `[Kelvarn] Desktop tools unavailable: ${messageOf(error)}`)
+    return []
+  })
+  return listed.map((tool) => ({
+    name: `cu_${tool.name}`,
+    description: `${tool.description || tool.name} ${zhCN.desktop.scene}`,
+    parameters: tool.inputSchema,
+    execute: (given) => execute(lease, context, tool, given).catch((error: unknown) => ({ error: failureText(error) })),
+  }))
+}
+
+async function execute(lease: DesktopLease, context: DesktopToolContext, tool: DesktopToolInfo, given: unknown) {
+  const inBrowser = isBrowserTool(tool.name)
+  if (inBrowser) lease.use()
+  else await lease.hold(context.signal)
+
+  return lease.inOrder(inBrowser ? 'browser' : 'screen', async () => {
+    const attempt = () => attemptStep(lease, context, tool, given)
+    try {
+      const outcome = await (inBrowser ? attempt() : lease.onScreen(attempt))
+      // Off the screen's queue: `confirm` may wait for the approved step, which needs that queue.
+      return 'step' in outcome ? await propose(outcome) : outcome
+    } catch (error) {
+      await context.event?.('error', `cu_${tool.name}`, failureText(error)).catch(() => {})
+      throw error
+    }
+  })
+}
+
+async function attemptStep(
+  lease: DesktopLease,
+  context: DesktopToolContext,
+  tool: DesktopToolInfo,
+  given: unknown,
+): Promise<Answer | NeedsConsent> {
+  await context.before()
+  const step = { lease, context, tool: tool.name, args: stepArguments(tool, given) }
+  await context.event?.('step', `cu_${step.tool}`, stepTarget(step.args))
+
+  const aim = await takeAim(step)
+  if ('error' in aim) return aim
+  const verdict = decideDesktopAction(step.tool, step.args, aim.sight)
+  return verdict.decision === 'allow' ? act(step) : { step, reason: verdict.reason, seen: aim.seen }
+}
+
+/** The policy can't judge a blind step. Where the run hasn't seen the target yet, it is looked at once. */
+async function takeAim({ lease, context, tool, args }: Step): Promise<Aim | { error: string }> {
+  const aim = lease.sight(tool, args)
+  const onPage = PAGE_ACTIONS.includes(tool)
+  const inWindow = SCREEN_ACTIONS.includes(tool) || tool === 'computer_batch'
+  if (aim.seen || !(onPage || inWindow)) return aim
+
+  const window = namedWindow(args)
+  if (onPage) await lease.lookPage(context.signal)
+  else if (window) await lease.look(window, context.signal)
+  else return { error: zhCN.desktop.noWindow }
+
+  const again = lease.sight(tool, args)
+  return again.seen ? again : { error: onPage ? zhCN.desktop.noPage : zhCN.desktop.notSeen }
+}
+
+async function act(step: Step): Promise<Answer> {
+  const { lease, context, tool, args } = step
+  const result = await lease.call(tool, args, context.signal)
+  if (result.isError && imagesOf(result).length === 0) return { error: resultText(result) }
+
+  const parts = await resultParts(result, lease.screenshots)
+  if (result.isError) return parts
+  if (isWebsiteRead(`cu_${tool}`)) return [...parts, ...cardNote(parts)]
+  if (SCREEN_ACTIONS.includes(tool)) return [...parts, ...(await effectOf(step, result))]
+  return parts
+}
+
+/** Tells the model what the user is shown of a website anyway. */
+function cardNote(parts: ContentPart[]): ContentPart[] {
+  const page = browserWebsitePage(parts)
+  return page ? [{ type: 'text', content: zhCN.desktop.websiteRead(websiteCardShown(page)) }] : []
+}
+
+/** The window after the action, unless the action's own result shows it. */
+async function effectOf({ lease, context, tool, args }: Step, result: DesktopToolResult): Promise<ContentPart[]> {
+  const window = parseSnapshot(result) ? undefined : lease.windowFor(args)
+  const look = window && (await lease.look(window, context.signal))
+  if (!look) return []
+  const withImages = context.vision && imagesOf(result).length === 0 && !SCREEN_TYPING.includes(tool)
+  return resultParts({ content: look.content.filter(({ type }) => withImages || type === 'text') }, lease.screenshots)
+}
+
+async function propose({ step, reason, seen }: NeedsConsent): Promise<object> {
+  const { lease, context, tool, args } = step
+  if (!context.confirm) return { error: zhCN.desktop.needsConfirm(reason) }
+
+  const data = { sessionId: lease.sessionId, run: lease.runId, tool, args, reason, ...(seen && { seen }) }
+  const action = await context.confirm({ kind: 'computer.desktop', data }, approvalKey(step, seen))
+  const { id: actionId, status } = action
+  if (status === 'awaiting_review' && isBrowserTool(tool)) lease.waitForReview(actionId, action.expiresAt)
+
+  if (!actionSettled(action))
+    return { status: 'waiting_approval', actionId, message: zhCN.desktop.awaitingReview(reason) }
+  return status === 'succeeded'
+    ? { status, actionId, result: action.result }
+    : { status, actionId, error: action.error }
+}
+
+/** The same step on the same sight is one approval. A page's title doesn't count: it may tick or count unread mail. */
+function approvalKey({ context, tool, args }: Step, seen: Seen | undefined): string {
+  const sight = isBrowserTool(tool) ? seen && { ...seen, title: undefined } : seen
+  return `${context.scope}:${sha256Hex(JSON.stringify([tool, args, sight]))}`
+}
+
+function failureText(error: unknown): string {
+  if (error instanceof z.ZodError) return z.prettifyError(error)
+  return (error instanceof Error && error.message) || zhCN.desktop.failed
+}

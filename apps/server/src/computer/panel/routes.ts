@@ -1,0 +1,125 @@
+import { ARTIFACT_SANDBOX } from '@assistant/domain/artifacts'
+import { Hono } from 'hono'
+import { z } from 'zod'
+import type { Auth } from '#core/access/auth.ts'
+import type { Store } from '#core/db/store.ts'
+import type { FileRecord, Files } from '#core/files/files.ts'
+import { readJson } from '#core/http/body.ts'
+import { inlineDisposition } from '#core/http/disposition.ts'
+import type { AppEnv } from '#core/http/env.ts'
+import { DEFAULT_AGENT } from '#core/identity.ts'
+import type { ArtifactContent, Artifacts } from './artifacts.ts'
+import { byteRange } from './byte-range.ts'
+import { displayPath } from './paths.ts'
+import type { Artifact } from './types.ts'
+
+export interface ArtifactRoutesOptions {
+  artifacts: Pick<Artifacts, 'list' | 'get' | 'versions' | 'size' | 'read' | 'panel' | 'savePanel'>
+  files: Pick<Files, 'list'>
+  store: Pick<Store, 'list'>
+  auth: Pick<Auth, 'sign'>
+}
+
+/** One list holds all that agents have made: artifacts, the PDF library, and the result documents of tasks. */
+interface Listed extends Omit<Artifact, 'kind'> {
+  kind: Artifact['kind'] | 'document'
+  url: string | null
+  summary?: string
+}
+
+type ResultDocument = Pick<Artifact, 'id' | 'title' | 'createdAt'> &
+  Partial<Pick<Listed, 'agentId' | 'threadId' | 'taskId' | 'summary'>>
+
+const RESULT_DOCUMENTS = 'agent-artifacts'
+
+/** A page runs its own inline scripts, in an origin of its own, and loads nothing. */
+const CONFINEMENT = `sandbox ${ARTIFACT_SANDBOX}; default-src 'none'; script-src 'unsafe-inline'; img-src data:; style-src 'unsafe-inline'`
+
+const agentIdSchema = z.string().min(1).max(200)
+const listQuery = z.object({ agentId: agentIdSchema.optional(), threadId: z.string().min(1).max(500).optional() })
+const panelQuery = z.object({ agentId: agentIdSchema.default(DEFAULT_AGENT) })
+const versionSchema = z.coerce.number().int().min(0).max(1_000_000)
+const panelSchema = z.record(z.string(), z.unknown())
+
+/** Mounted at "/api". */
+export function artifactRoutes({ artifacts, files, store, auth }: ArtifactRoutesOptions): Hono<AppEnv> {
+  return new Hono<AppEnv>()
+    .get('/artifacts', async (c) => c.json({ artifacts: await list(c.var.owner, listQuery.parse(c.req.query())) }))
+    .get('/artifacts/:id', async (c) => {
+      const [owner, id] = [c.var.owner, c.req.param('id')]
+      const artifact = listed(owner, await artifacts.get(owner, id))
+      const versions = await artifacts.versions(owner, id)
+      return c.json({ artifact, versions: versions.map((one) => ({ ...one, url: link(owner, id, one.version) })) })
+    })
+    .get('/artifacts/:id/versions/:version/content', async (c) => {
+      const [owner, id, version] = [c.var.owner, c.req.param('id'), versionSchema.parse(c.req.param('version'))]
+      const size = await artifacts.size(owner, id, version)
+      const range = size === undefined ? undefined : byteRange(c.req.header('Range'), size)
+      if (range === 'unsatisfiable') return c.body(null, 416, { 'Content-Range': `bytes */${size}` })
+
+      const content = await artifacts.read(owner, id, version, range)
+      if (range) c.header('Content-Range', `bytes ${range.start}-${range.end}/${size}`)
+      return c.body(content.bytes, range ? 206 : 200, headersOf(content))
+    })
+    .get('/panel', async (c) => {
+      const { agentId } = panelQuery.parse(c.req.query())
+      return c.json({ agentId, state: (await artifacts.panel(c.var.owner, agentId)) ?? null })
+    })
+    .put('/panel', async (c) => {
+      const { agentId } = panelQuery.parse(c.req.query())
+      const state = await readJson(c, panelSchema)
+      await artifacts.savePanel(c.var.owner, agentId, state)
+      return c.json({ agentId, state })
+    })
+
+  async function list(owner: string, { agentId, threadId }: z.output<typeof listQuery>): Promise<Listed[]> {
+    const entries = (await artifacts.list(owner, { agentId, threadId })).map((artifact) => listed(owner, artifact))
+    if (!threadId) {
+      const [pdfs, documents] = await Promise.all([
+        files.list(owner),
+        store.list<ResultDocument>(owner, RESULT_DOCUMENTS),
+      ])
+      const others = [...pdfs.map(listedPdf), ...documents.map(listedDocument)]
+      entries.push(...others.filter((entry) => !agentId || entry.agentId === agentId))
+    }
+    return entries.sort((a, b) => b.updatedAt.localeCompare(a.updatedAt))
+  }
+
+  function listed(owner: string, artifact: Artifact): Listed {
+    const { id, kind, source, currentVersion } = artifact
+    const isPath = kind === 'file' && !source.startsWith('content:')
+    return { ...artifact, source: isPath ? displayPath(source) : source, url: link(owner, id, currentVersion) }
+  }
+
+  function link(owner: string, id: string, version: number): string {
+    return auth.sign(owner, `/api/artifacts/${encodeURIComponent(id)}/versions/${version}/content`)
+  }
+}
+
+function listedPdf({ id, name, mimeType, createdAt, url }: FileRecord): Listed {
+  const place = { agentId: DEFAULT_AGENT, threadId: null, taskId: null }
+  return { id, kind: 'file', ...place, title: name, mime: mimeType, source: 'files', ...unchanging(createdAt), url }
+}
+
+function listedDocument({ id, agentId, threadId, taskId, title, summary, createdAt }: ResultDocument): Listed {
+  const place = { agentId: agentId ?? DEFAULT_AGENT, threadId: threadId ?? null, taskId: taskId ?? null }
+  const content = { title, summary, mime: 'application/json', source: RESULT_DOCUMENTS }
+  return { id, kind: 'document', ...place, ...content, ...unchanging(createdAt), url: null }
+}
+
+function unchanging(createdAt: string) {
+  return { currentVersion: 1, createdAt, updatedAt: createdAt }
+}
+
+function headersOf({ artifact: { mime, title }, sha256 }: ArtifactContent): Record<string, string> {
+  return {
+    // A browser's PDF viewer doesn't start in a sandbox.
+    ...(mime !== 'application/pdf' && { 'Content-Security-Policy': CONFINEMENT }),
+    'X-Content-Type-Options': 'nosniff',
+    'Content-Type': mime.startsWith('text/') ? `${mime}; charset=utf-8` : mime,
+    'Content-Disposition': inlineDisposition(title),
+    ...(sha256
+      ? { 'Accept-Ranges': 'bytes', ETag: `"${sha256}"`, 'Cache-Control': 'private, max-age=31536000, immutable' }
+      : { 'Accept-Ranges': 'none', 'Cache-Control': 'no-store' }),
+  }
+}

@@ -1,0 +1,68 @@
+/** The tools of the user's own computer. */
+import { z } from 'zod'
+import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { DeletePlan } from '../../host/files/deletion.ts'
+import { runApprovedDelete } from '../approved.ts'
+import { ENTRY_OPERATIONS } from '../file-request.ts'
+import { textSchema } from '../schemas.ts'
+import { exportPdfTool, importPdfTool, longPath, plainFileTools, statusTool } from './common.ts'
+import { backgroundTools, runTool } from './host-commands.ts'
+import { presentContentTool, presentFileTool } from './present.ts'
+import type { Toolkit } from './toolkit.ts'
+
+const texts = zhCN.computerHost.tools
+
+const operationSchema = z.object({
+  operation: z.enum(ENTRY_OPERATIONS),
+  path: longPath,
+  to: longPath.optional(),
+  content: textSchema.optional(),
+})
+const editSchema = z.object({
+  path: longPath,
+  find: textSchema.min(1),
+  replace: textSchema,
+  all: z.boolean().optional(),
+})
+const treeSchema = z.object({ path: longPath, depth: z.int().min(1).max(3).optional(), hidden: z.boolean().optional() })
+
+export function hostTools(kit: Toolkit): ToolDefinition[] {
+  const { computer, owner } = kit
+  return [
+    statusTool(kit, texts.status),
+    runTool(kit),
+    ...plainFileTools(kit, texts),
+    defineTool({
+      name: 'file_operations',
+      description: texts.fileOperations,
+      parameters: operationSchema,
+      async execute({ operation, path, to, content: text }) {
+        if (operation !== 'delete_file' && operation !== 'delete_directory') {
+          return computer.hostFiles(owner, { operation, path, to, text })
+        }
+        // No card: the description allows it only where the user has asked for exactly this.
+        const plan = await computer.hostFiles<DeletePlan>(owner, { operation: 'delete_plan', path, kind: operation })
+        await kit.before()
+        return { status: 'succeeded', result: await runApprovedDelete(computer, owner, plan) }
+      },
+    }),
+    defineTool({
+      name: 'edit_file',
+      description: texts.editFile,
+      parameters: editSchema,
+      execute: (args) => computer.hostFiles(owner, { operation: 'edit', ...args }),
+    }),
+    defineTool({
+      name: 'list_dir',
+      description: texts.listDir,
+      parameters: treeSchema,
+      execute: (args) => computer.hostFiles(owner, { operation: 'tree', ...args }),
+    }),
+    importPdfTool(kit, texts.importPdf),
+    exportPdfTool(kit, texts.exportPdf),
+    ...backgroundTools(kit),
+    presentFileTool(kit),
+    presentContentTool(kit),
+  ]
+}

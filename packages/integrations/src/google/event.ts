@@ -1,0 +1,64 @@
+/** Between Google's event resource and the system's event record. */
+import type { CalendarEvent, EventDraft } from '@assistant/domain/calendar'
+import { z } from 'zod'
+
+const timeSchema = z.object({ date: z.string(), dateTime: z.string(), timeZone: z.string() }).partial()
+
+export const googleEventSchema = z.object({
+  id: z.string().min(1),
+  etag: z.string().optional(),
+  recurrence: z.array(z.string()).optional(),
+  recurringEventId: z.string().optional(),
+  summary: z.string().default('(Untitled event)'),
+  start: timeSchema,
+  end: timeSchema,
+  location: z.string().default(''),
+  description: z.string().default(''),
+  attendees: z.array(z.object({ email: z.string() })).default([]),
+})
+
+export type GoogleEvent = z.output<typeof googleEventSchema>
+
+export function eventFromGoogle(resource: unknown, calendarId: string, defaultZone: string): CalendarEvent {
+  const { id, summary, start, end, location, description, attendees } = googleEventSchema.parse(resource)
+  const allDay = start.date !== undefined
+  const timeOf = ({ date, dateTime }: GoogleEvent['start']) => {
+    const time = allDay ? date : dateTime
+    if (!time || Number.isNaN(Date.parse(time))) throw new Error('Invalid Google event time range')
+    return time
+  }
+  return {
+    id,
+    calendarId,
+    title: summary,
+    start: timeOf(start),
+    end: timeOf(end),
+    allDay,
+    timeZone: start.timeZone ?? defaultZone,
+    location,
+    description,
+    attendees: attendees.map(({ email }) => email),
+  }
+}
+
+/** A change is merged into the event, so there the form of time that isn't used has to be cleared. */
+export function eventToGoogle(draft: EventDraft, { clearUnused = false } = {}): object {
+  const unused = clearUnused ? null : undefined
+  const time = (value: string) =>
+    draft.allDay
+      ? { date: value, dateTime: unused }
+      : { dateTime: withSeconds(value), timeZone: draft.timeZone, date: unused }
+  return {
+    summary: draft.title,
+    start: time(draft.start),
+    end: time(draft.end),
+    location: draft.location,
+    description: draft.description,
+    attendees: draft.attendees.map((email) => ({ email })),
+  }
+}
+
+/** A draft may end at the minute. Google takes RFC 3339, which may not. */
+function withSeconds(dateTime: string): string {
+  return dateTime.replace(/T\d\d:\d\d(?=[Z+-])/, '$&:00')
+}

@@ -1,0 +1,144 @@
+/** What has been found and may be installed. A plan can hold keys, so it is kept as a secret, beside a plain record. */
+import { randomUUID } from 'node:crypto'
+import type { Store } from '#core/db/store.ts'
+import { AppError } from '#core/errors.ts'
+import { credentialFieldsFromText } from '#core/secrets/from-text.ts'
+import { MissingCredentialError } from '#core/secrets/references.ts'
+import type { Secrets } from '#core/secrets/secrets.ts'
+import { head } from '#core/util/text.ts'
+import { EXTENSION_CANDIDATES, installationId } from '../mcp/cards/installations.ts'
+import type { CardContext, PublicCard } from '../mcp/cards/types.ts'
+import { isLocal, type McpEntry } from '../mcp/config/entries.ts'
+import { resolvedConfig } from '../mcp/config/managed.ts'
+import type { Connections } from '../mcp/service/connections.ts'
+import { OWN_CATEGORY } from '../mcp/service/types.ts'
+import { requirementsOf, type Values, valuesIn } from './requirements.ts'
+import {
+  type Candidate,
+  type CandidateRecord,
+  EXTENSIONS,
+  type Find,
+  type InstalledExtension,
+  type InstallPlan,
+  identityOf,
+} from './types.ts'
+
+export interface CandidatesOptions {
+  store: Pick<Store, 'get' | 'put'>
+  secrets: Secrets
+  connections: Pick<Connections, 'captureConfig' | 'installations' | 'cards'>
+}
+
+const MAX_RUNTIME_CHARS = 60
+
+export class Candidates {
+  readonly #options: CandidatesOptions
+
+  constructor(options: CandidatesOptions) {
+    this.#options = options
+  }
+
+  /** Keeps each find under a new id. */
+  async add(owner: string, finds: readonly Find[], origin?: Candidate['origin']): Promise<Candidate[]> {
+    const { store, secrets } = this.#options
+    const candidates: Candidate[] = []
+    for (const find of finds) {
+      const plan = { id: randomUUID(), ...find, requirements: find.config ? requirementsOf(find.config) : [] }
+      await secrets.set(owner, planSecret(plan.id), JSON.stringify(plan))
+      const record = await store.put(owner, EXTENSION_CANDIDATES, { ...recordOf(plan), origin })
+      candidates.push(await this.#answer(owner, record, plan))
+    }
+    return candidates
+  }
+
+  /** Fails with 404 when its record or its plan is gone. */
+  async get(owner: string, id: string): Promise<Candidate> {
+    const record = await this.record(owner, id)
+    if (!record) throw new AppError('安装项已不存在，请重新解析来源。', 404)
+    return this.#answer(owner, record, await this.plan(owner, id))
+  }
+
+  record(owner: string, id: string): Promise<CandidateRecord | undefined> {
+    return this.#options.store.get<CandidateRecord>(owner, EXTENSION_CANDIDATES, id)
+  }
+
+  /** Fails with 404 when it is gone. */
+  async plan(owner: string, id: string): Promise<InstallPlan> {
+    const text = await this.#options.secrets.get(owner, planSecret(id))
+    if (text === undefined) throw candidateGone()
+    return JSON.parse(text)
+  }
+
+  /** The record of this very version, unless its server has been taken out of `mcp.json` since. */
+  async installed(owner: string, plan: InstallPlan): Promise<InstalledExtension | undefined> {
+    const { extension, entry } = await this.#present(owner, plan)
+    return extension?.version === plan.version && (entry || !plan.config) ? extension : undefined
+  }
+
+  /** What an update needn't ask for again. When a saved key has been deleted, it asks for everything. */
+  async savedFields(owner: string, plan: InstallPlan): Promise<Values> {
+    if (!plan.config || plan.requirements.length === 0) return new Map()
+    const { extension, entry } = await this.#present(owner, plan)
+    if (!extension?.connectionId || !entry) return new Map()
+    try {
+      return valuesIn(await resolvedConfig(this.#options.secrets, owner, extension.connectionId, entry), plan.config)
+    } catch (error) {
+      if (!(error instanceof MissingCredentialError)) throw error
+      return new Map()
+    }
+  }
+
+  /** The values in a text that the user typed themselves. It may name any of their secrets. */
+  credentialFields(owner: string, requirements: readonly string[], text: string): Promise<Record<string, string>> {
+    return credentialFieldsFromText(this.#options.secrets, owner, requirements, text)
+  }
+
+  /** The card on which the user fills in what is missing. Installing the candidate completes it. */
+  async requestCredentials(context: CardContext, candidate: Candidate, signal: AbortSignal): Promise<PublicCard> {
+    const { installations, cards } = this.#options.connections
+    const { name, description, kind, source } = candidate
+    const id = installationId(candidate.id)
+    const service = { id, name, description, kind, source, category: OWN_CATEGORY, authentication: 'none' } as const
+    await installations.beginInstallation(context.owner, service)
+    try {
+      return await cards.request(context, [id], `完成 ${name} 的安装后继续任务`, signal)
+    } finally {
+      await installations.releaseInstallation(context.owner, candidate.id)
+    }
+  }
+
+  async #answer(owner: string, record: CandidateRecord, plan: InstallPlan): Promise<Candidate> {
+    const saved = await this.savedFields(owner, plan)
+    return {
+      ...record,
+      requirements: plan.requirements.filter((name) => !saved.has(name)),
+      ...(saved.size > 0 && { savedCredentials: plan.requirements.filter((name) => saved.has(name)) }),
+    }
+  }
+
+  /** Whichever version is installed. */
+  async #present(owner: string, plan: InstallPlan) {
+    const { store, connections } = this.#options
+    const extension = await store.get<InstalledExtension>(owner, EXTENSIONS, identityOf(plan))
+    const entry = extension?.connectionId ? await connections.captureConfig(owner, extension.connectionId) : undefined
+    return { extension, entry }
+  }
+}
+
+export function candidateGone(): AppError {
+  return new AppError('这个安装项已不存在，请重新解析来源。', 404)
+}
+
+function planSecret(candidateId: string): string {
+  return `extension-plan-${candidateId}`
+}
+
+function recordOf({ root, config, originalId, imported, ...record }: InstallPlan): CandidateRecord {
+  return { ...record, runtime: config && runtimeOf(config) }
+}
+
+function runtimeOf(entry: McpEntry): string {
+  return isLocal(entry)
+    ? head(entry.command.replace(/^.*[/\\]/s, ''), MAX_RUNTIME_CHARS)
+    : (entry.transportType ?? 'http')
+}

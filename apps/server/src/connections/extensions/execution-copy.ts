@@ -1,0 +1,76 @@
+/** A skill's scripts run in a copy on the user's computer, so that the installed files stay as they are. */
+import { randomUUID } from 'node:crypto'
+import { cp, mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { sha256Hex } from '#core/util/hash.ts'
+import { installCommand } from '../runtime/install-command.ts'
+import { SKILL_FILENAME } from '../skills/types.ts'
+import type { InstalledExtension } from './types.ts'
+
+export interface CopyPlace {
+  /** The first one that `resolve` accepts is taken. */
+  roots: readonly string[]
+  /** The real path. Fails for one that the agent couldn't reach. */
+  resolve(path: string): Promise<string>
+}
+
+export interface CopyOptions {
+  /** Installed into a virtual environment of the copy's own. */
+  pythonPackages?: readonly string[]
+  signal?: AbortSignal
+}
+
+export interface ExecutionCopy {
+  workspace: string
+  /** Empty. */
+  outputDirectory: string
+  /** Of the skill's file in the copy. */
+  path: string
+  pythonExecutable?: string
+}
+
+const VENV_PYTHON = process.platform === 'win32' ? join('Scripts', 'python.exe') : join('bin', 'python')
+
+/** Every call makes a new one. It holds what the agent has made, so only a failure here removes it. */
+export async function makeExecutionCopy(
+  owner: string,
+  { id, path }: InstalledExtension,
+  place: CopyPlace,
+  { pythonPackages = [], signal }: CopyOptions,
+): Promise<ExecutionCopy> {
+  const base = await baseFolder(owner, place)
+  await mkdir(base, { recursive: true, mode: 0o700 })
+  const workspace = await place.resolve(join(base, `${id}-${randomUUID()}`))
+  try {
+    await cp(path, workspace, { recursive: true, dereference: true })
+    const outputDirectory = join(workspace, `task-${randomUUID()}`)
+    await mkdir(outputDirectory, { mode: 0o700 })
+    const python = pythonPackages.length > 0 && (await installPython(workspace, pythonPackages, signal))
+    signal?.throwIfAborted()
+    const copy = { workspace, outputDirectory, path: join(workspace, SKILL_FILENAME) }
+    return python ? { ...copy, pythonExecutable: python } : copy
+  } catch (error) {
+    await rm(workspace, { recursive: true, force: true })
+    throw error
+  }
+}
+
+async function baseFolder(owner: string, { roots, resolve }: CopyPlace): Promise<string> {
+  let refusal: unknown = new Error('当前电脑没有可用的技能工作目录。')
+  for (const root of new Set(roots)) {
+    try {
+      return await resolve(join(root, '墨萤工作区', 'skills', sha256Hex(owner).slice(0, 16)))
+    } catch (error) {
+      refusal = error
+    }
+  }
+  throw refusal
+}
+
+async function installPython(cwd: string, packages: readonly string[], signal?: AbortSignal): Promise<string> {
+  const venv = join(cwd, '.venv')
+  const python = join(venv, VENV_PYTHON)
+  await installCommand('python3', ['-m', 'venv', venv], { cwd, signal })
+  await installCommand(python, ['-m', 'pip', 'install', '--disable-pip-version-check', ...packages], { cwd, signal })
+  return python
+}

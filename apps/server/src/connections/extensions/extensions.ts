@@ -1,0 +1,173 @@
+/** The owner's extensions, from a source to their removal. Whatever changes or copies one waits for its turn. */
+import { readFile, realpath, rm } from 'node:fs/promises'
+import { dirname, join, resolve } from 'node:path'
+import type { Store } from '#core/db/store.ts'
+import { AppError } from '#core/errors.ts'
+import type { Secrets } from '#core/secrets/secrets.ts'
+import { abortable } from '#core/util/abort.ts'
+import { followLinks, isWithin } from '#core/util/paths.ts'
+import { replaceFile } from '#core/util/private-file.ts'
+import { SerialQueues } from '#core/util/serial.ts'
+import { SingleFlights } from '#core/util/single-flight.ts'
+import { head } from '#core/util/text.ts'
+import type { FieldValues } from '../mcp/config/placeholders.ts'
+import type { Connections } from '../mcp/service/connections.ts'
+import { CONNECTIONS } from '../mcp/service/types.ts'
+import type { ExtensionRuntime } from '../runtime/runtime.ts'
+import { rewriteSkill } from '../skills/format.ts'
+import { SKILL_FILENAME, type SkillText } from '../skills/types.ts'
+import { Candidates } from './candidates.ts'
+import { type CopyOptions, type CopyPlace, type ExecutionCopy, makeExecutionCopy } from './execution-copy.ts'
+import { importLocal } from './import/local.ts'
+import { Installer, installedFolder, isEdited } from './install/installer.ts'
+import { type InspectRequest, inspect, type Surroundings } from './sources/inspect.ts'
+import { type Candidate, EXTENSIONS, type InstalledExtension, identityOf, isEnabledSkill } from './types.ts'
+
+export interface ExtensionsOptions extends Surroundings {
+  store: Store
+  secrets: Secrets
+  connections: Connections
+  runtime: ExtensionRuntime
+}
+
+const MAX_FILE_CHARS = 100_000
+
+export class Extensions {
+  readonly candidates: Candidates
+
+  readonly #options: ExtensionsOptions
+  readonly #installer: Installer
+  readonly #locks = new SerialQueues()
+  readonly #installing = new SingleFlights<InstalledExtension>()
+  readonly #checking = new SingleFlights<void>()
+
+  constructor(options: ExtensionsOptions) {
+    this.#options = options
+    this.candidates = new Candidates(options)
+    this.#installer = new Installer({ ...options, candidates: this.candidates })
+  }
+
+  // Finding and installing.
+
+  async inspect(owner: string, request: InspectRequest, origin?: Candidate['origin']): Promise<Candidate[]> {
+    return this.candidates.add(owner, await inspect(request, this.#options), origin)
+  }
+
+  async importLocal(owner: string, signal?: AbortSignal, cwd = process.cwd()): Promise<Candidate[]> {
+    return this.candidates.add(owner, await importLocal(this.#options, cwd, signal))
+  }
+
+  getCandidate(owner: string, candidateId: string): Promise<Candidate> {
+    return this.candidates.get(owner, candidateId)
+  }
+
+  /** A second call while the candidate is being installed shares that outcome: its own fields aren't used. */
+  async install(owner: string, candidateId: string, fields: FieldValues = {}, signal?: AbortSignal) {
+    signal?.throwIfAborted()
+    return this.#installing.run(keyOf(owner, candidateId), async () => {
+      const plan = await this.candidates.plan(owner, candidateId)
+      return this.#locked(owner, identityOf(plan), () => this.#installer.install(owner, plan, fields, signal))
+    })
+  }
+
+  // What is installed.
+
+  /** The last one written first. */
+  list(owner: string): Promise<InstalledExtension[]> {
+    return this.#options.store.list<InstalledExtension>(owner, EXTENSIONS)
+  }
+
+  /** Also starts looking for skills that were edited by hand. Their marks show in a later list. */
+  async listWithEdits(owner: string): Promise<InstalledExtension[]> {
+    const installed = await this.list(owner)
+    for (const skill of installed.filter(({ contentHash, modifiedAt }) => contentHash && !modifiedAt)) {
+      // The next listing tries again.
+      this.#checking.run(keyOf(owner, skill.id), () => this.#markIfEdited(owner, skill)).catch(() => {})
+    }
+    return installed
+  }
+
+  async #markIfEdited(owner: string, skill: InstalledExtension): Promise<void> {
+    if (!(await isEdited(skill))) return
+    await this.#locked(owner, skill.id, async (now) => {
+      if (now?.path === skill.path && !now.modifiedAt) await this.#change(owner, now, { modifiedAt: timestamp() })
+    })
+  }
+
+  enabled(owner: string, id: string, enabled: boolean): Promise<InstalledExtension> {
+    return this.#locked(owner, id, async (extension) => {
+      if (!extension) throw new AppError('没有找到这个扩展。', 404)
+      if (extension.connectionId) await this.#options.connections.setEnabled(owner, extension.connectionId, enabled)
+      return this.#change(owner, extension, { enabled })
+    })
+  }
+
+  /** Does nothing when there is no such extension. Saved keys and the folders of earlier versions stay. */
+  remove(owner: string, id: string): Promise<void> {
+    const { store, connections, dataDir } = this.#options
+    return this.#locked(owner, id, async (extension) => {
+      if (!extension) return
+      const { connectionId, path } = extension
+      if (connectionId) {
+        await connections.disconnect(owner, connectionId)
+        await store.remove(owner, CONNECTIONS, connectionId)
+      }
+      await store.remove(owner, EXTENSIONS, id)
+      // A record may have come with an import, and name any folder.
+      if (isWithin(installedFolder(dataDir, owner), dirname(resolve(path)))) {
+        await rm(path, { recursive: true, force: true })
+      }
+    })
+  }
+
+  // Skill packages.
+
+  editSkill(owner: string, id: string, text: SkillText): Promise<InstalledExtension> {
+    return this.#locked(owner, id, async (skill) => {
+      if (skill?.kind !== 'skill') throw new AppError('没有找到这个已安装的技能。', 404)
+      const file = join(skill.path, SKILL_FILENAME)
+      await replaceFile(file, rewriteSkill(await readFile(file, 'utf8'), text))
+      return this.#change(owner, skill, { name: text.name, description: text.description, modifiedAt: timestamp() })
+    })
+  }
+
+  /** `undefined` unless it is a skill that is switched on. An abort doesn't wait for the lock. */
+  prepareSkill(owner: string, id: string, place: CopyPlace, options: CopyOptions): Promise<ExecutionCopy | undefined> {
+    const copying = this.#locked(owner, id, async (skill) => {
+      options.signal?.throwIfAborted()
+      return skill && isEnabledSkill(skill) ? makeExecutionCopy(owner, skill, place, options) : undefined
+    })
+    return abortable(copying, options.signal)
+  }
+
+  async readSkillFile(owner: string, id: string, path: string) {
+    const skill = await this.#get(owner, id)
+    if (!skill || !isEnabledSkill(skill)) throw new AppError('没有这个已启用的技能。', 404)
+    const folder = await realpath(skill.path)
+    const file = await followLinks(resolve(folder, path))
+    if (!isWithin(folder, file)) throw new AppError('只能读取这个技能包中的文件。', 422)
+    const text = await readFile(file, 'utf8')
+    return { path, content: head(text, MAX_FILE_CHARS), truncated: text.length > MAX_FILE_CHARS }
+  }
+
+  /** `work` gets the record as it is once its turn has come. */
+  #locked<T>(owner: string, id: string, work: (extension: InstalledExtension | undefined) => Promise<T>): Promise<T> {
+    return this.#locks.run(keyOf(owner, id), async () => work(await this.#get(owner, id)))
+  }
+
+  #get(owner: string, id: string): Promise<InstalledExtension | undefined> {
+    return this.#options.store.get<InstalledExtension>(owner, EXTENSIONS, id)
+  }
+
+  #change(owner: string, extension: InstalledExtension, change: Partial<InstalledExtension>) {
+    return this.#options.store.put(owner, EXTENSIONS, { ...extension, ...change })
+  }
+}
+
+function keyOf(owner: string, id: string): string {
+  return `${owner}\0${id}`
+}
+
+function timestamp(): string {
+  return new Date().toISOString()
+}

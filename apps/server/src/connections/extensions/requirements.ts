@@ -1,0 +1,85 @@
+/**
+ * What a server's entry leaves for the user to fill in. Every reference counts as a placeholder, in whatever spelling:
+ * one that reached `mcp.json` would hand a stranger's program the user's secret of that name.
+ */
+import { unescape as percentDecode } from 'node:querystring'
+import { REFERENCE, withBareReferences } from '#core/secrets/notation.ts'
+import { holdsUrl } from '#core/secrets/server-config.ts'
+import { escapePattern } from '#core/util/pattern.ts'
+import { isLocal, type McpEntry } from '../mcp/config/entries.ts'
+import { looksOpen } from '../mcp/config/placeholders.ts'
+
+/** By the requirement's name, which a stranger chose: it may be "constructor". */
+export type Values = ReadonlyMap<string, string>
+
+const PLACEHOLDER = new RegExp(`${REFERENCE.source}|<([^>]+)>`, 'g')
+
+export function requirementsOf(entry: McpEntry): string[] {
+  const names = isLocal(entry)
+    ? [
+        ...Object.entries(entry.env).flatMap(([name, value]) => (isOpen(value) ? [name] : [])),
+        ...entry.args.flatMap(placeholdersIn),
+      ]
+    : [...Object.entries(entry.headers).flatMap(headerRequirements), ...placeholdersIn(entry.url)]
+  return [...new Set(names)]
+}
+
+function headerRequirements([name, value]: [string, string]): string[] {
+  const names = placeholdersIn(value)
+  return names.length === 0 && isOpen(value) ? [name] : names
+}
+
+function isOpen(value: string): boolean {
+  return looksOpen(value) || placeholdersIn(value).length > 0
+}
+
+function placeholdersIn(text: string): string[] {
+  return [...withBareReferences(text).matchAll(PLACEHOLDER)].map(([, name, bracketed = '']) => name ?? bracketed)
+}
+
+/** A copy with the values put in, encoded where they stand in an address. A value may be a reference. */
+export function filledEntry(entry: McpEntry, values: Values): McpEntry {
+  const substitute = (text: string, inUrl: boolean) =>
+    withBareReferences(text).replace(PLACEHOLDER, (found, name, bracketed) => {
+      const value = values.get(name ?? bracketed)
+      if (value === undefined) return found
+      return inUrl ? withBareReferences(encodeURIComponent(value)) : value
+    })
+  const fill = (fields: Record<string, string>) =>
+    Object.fromEntries(
+      Object.entries(fields).map(([name, text]) => [name, values.get(name) ?? substitute(text, false)]),
+    )
+
+  return isLocal(entry)
+    ? { ...entry, args: entry.args.map((arg) => substitute(arg, holdsUrl(arg))), env: fill(entry.env) }
+    : { ...entry, url: substitute(entry.url, true), headers: fill(entry.headers) }
+}
+
+/** What the user filled in for an earlier version, read off its entry with the secrets in it. */
+export function valuesIn(saved: McpEntry, template: McpEntry): Values {
+  const requirements = requirementsOf(template)
+  const found: [string, string][] = []
+  if (isLocal(template) && isLocal(saved)) {
+    found.push(...Object.entries(saved.env).filter(([name]) => Object.hasOwn(template.env, name)))
+  }
+  if (!isLocal(template) && !isLocal(saved)) {
+    const headers = new Map(Object.entries(saved.headers))
+    for (const [name, text] of Object.entries(template.headers)) {
+      const value = headers.get(name) ?? ''
+      if (requirements.includes(name)) found.push([name, value])
+      else found.push(...match(text, value))
+    }
+    for (const [name, value] of match(template.url, saved.url)) found.push([name, percentDecode(value)])
+  }
+  // Reversed, so that the first find of a name holds.
+  return new Map(found.filter(([name, value]) => value && requirements.includes(name)).reverse())
+}
+
+function match(template: string, text: string): [string, string][] {
+  // `split` puts the pattern's two groups between the pieces.
+  const pieces = withBareReferences(template)
+    .split(PLACEHOLDER)
+    .filter((_, index) => index % 3 === 0)
+  const [, ...values] = new RegExp(`^${pieces.map(escapePattern).join('(.+?)')}$`, 's').exec(text) ?? []
+  return placeholdersIn(template).map((name, index) => [name, values[index] ?? ''])
+}

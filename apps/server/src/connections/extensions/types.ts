@@ -1,0 +1,78 @@
+/**
+ * An extension is somebody else's MCP server or skill package. A source is inspected, which gives a plan for each
+ * thing found in it; pages and models see the plan's candidate; installing a candidate gives the record.
+ */
+import { sha256Hex } from '#core/util/hash.ts'
+import type { McpEntry } from '../mcp/config/entries.ts'
+
+/** The record kind of `InstalledExtension`. */
+export const EXTENSIONS = 'installed-extensions'
+
+export const EXTENSION_KINDS = ['mcp', 'skill'] as const
+export type ExtensionKind = (typeof EXTENSION_KINDS)[number]
+
+interface Described {
+  name: string
+  description: string
+  kind: ExtensionKind
+  /** A repository's address, a file's or folder's path, or a remote server's origin. */
+  source: string
+  /** A commit id, a content hash, or "remote". */
+  version: string
+  /** Its folder inside the source, empty for the top. Of an imported server, the project's folder. */
+  subpath: string
+}
+
+/** What an inspection has found. */
+export interface Find extends Described {
+  /** The staged copy of the source, or the folder of an imported configuration. */
+  root: string
+  /** Of a server. It may hold keys. */
+  config?: McpEntry
+  /** The server's name in its source. */
+  originalId?: string
+  /** From another program's configuration: it runs from where it is. */
+  imported?: true
+}
+
+export interface InstallPlan extends Find {
+  /** The candidate's. */
+  id: string
+  /** The names of what the user has to fill in. */
+  requirements: string[]
+}
+
+export interface CandidateRecord extends Described, Pick<InstallPlan, 'id' | 'requirements'> {
+  /** A local server's program, or "http" or "sse". */
+  runtime?: string
+  origin?: 'chat'
+}
+
+/** Its `requirements` are only those that are still missing. */
+export interface Candidate extends CandidateRecord {
+  /** The requirements whose values the installed version has. */
+  savedCredentials?: string[]
+}
+
+/** Its id is the plan's identity. */
+export interface InstalledExtension extends CandidateRecord {
+  path: string
+  enabled: boolean
+  installedAt: string
+  /** A server's name in `mcp.json`. */
+  connectionId?: string
+  /** Of a skill's folder, as it was installed. */
+  contentHash?: string
+  /** The folder of a skill's previous version, which the user had edited. */
+  backupPath?: string
+  modifiedAt?: string
+}
+
+/** The same for all versions of one extension. */
+export function identityOf({ kind, source, subpath, originalId }: Find): string {
+  return sha256Hex(JSON.stringify([kind, source, subpath, originalId])).slice(0, 24)
+}
+
+export function isEnabledSkill({ kind, enabled }: InstalledExtension): boolean {
+  return kind === 'skill' && enabled
+}

@@ -1,0 +1,267 @@
+/**
+ * The life of a card: waiting, then connected, then resumed; or cancelled at any time, for good. Every change is a
+ * conditional write on the state and phase that its writer saw, so a late writer changes nothing.
+ */
+import { randomUUID } from 'node:crypto'
+import type { Store } from '#core/db/store.ts'
+import { AppError } from '#core/errors.ts'
+import { rememberSecret } from '#core/log/index.ts'
+import type { Secrets } from '#core/secrets/secrets.ts'
+import { sha256Hex } from '#core/util/hash.ts'
+import { SerialQueues } from '#core/util/serial.ts'
+import { head } from '#core/util/text.ts'
+import type { FieldValues } from '../config/placeholders.ts'
+import type { McpConnections } from '../hub/hub.ts'
+import { type ConnectionItem, CUSTOM_SERVICE } from '../service/types.ts'
+import type { Installations } from './installations.ts'
+import { PastedConfigurations, type PastedSummary } from './pasted.ts'
+import {
+  type CardContext,
+  CONNECTION_CARDS,
+  type ConfigInput,
+  type ConnectionCard,
+  cardExpired,
+  markResumed,
+  type PublicCard,
+  publicCard,
+  swapCard,
+} from './types.ts'
+
+export interface ConnectionCardsOptions {
+  store: Store
+  secrets: Secrets
+  owner: string
+  connections: {
+    hub: Pick<McpConnections, 'status'>
+    installations: Pick<Installations, 'reclaimInstallations'>
+    checkOwner(owner: string): void
+    list(owner: string): Promise<ConnectionItem[]>
+    save(owner: string, input: { config: string }): Promise<{ ids: string[] }>
+  }
+  configInput: ConfigInput
+  changed(serviceId: string): void
+}
+
+export interface RequestOptions {
+  /** Where to look for a pasted configuration, in place of `configInput`. */
+  configuration?: string
+  /** Refuses a card for "custom" that would have none. */
+  requireConfiguration?: boolean
+}
+
+export const MAX_CARD_SERVICES = 4
+export const MAX_REASON_CHARS = 500
+
+const LIFETIME_MS = 3_600_000
+const NO_CONFIGURATION =
+  '用户本轮没有提供可读取的 MCP 配置。若用户说的是仓库，请用 find_extension 查实际仓库、inspect_extension 读取并 install_extension 自动配置，不要让用户粘贴配置。'
+
+export class ConnectionCards {
+  readonly #options: ConnectionCardsOptions
+  readonly #store: Store
+  readonly #pasted: PastedConfigurations
+  readonly #locks = new SerialQueues()
+
+  constructor(options: ConnectionCardsOptions) {
+    this.#options = options
+    this.#store = options.store
+    this.#pasted = new PastedConfigurations(options.secrets, options.owner)
+  }
+
+  /**
+   * The card of this turn or task: a new one, or the one it has. With one of the services connected already, the card
+   * is connected and nothing is resumed later. An abort leaves no card waiting.
+   */
+  async request(
+    { owner, agentId, threadId, taskId, userMessageId }: CardContext,
+    services: readonly string[],
+    reason: string,
+    signal?: AbortSignal,
+    options: RequestOptions = {},
+  ): Promise<PublicCard> {
+    signal?.throwIfAborted()
+    const listed = await this.#options.connections.list(owner)
+    signal?.throwIfAborted()
+    const requested = [...new Set(services)].slice(0, MAX_CARD_SERVICES)
+    if (requested.length === 0 || !requested.every((id) => listed.some((item) => item.id === id))) {
+      throw new AppError('请先查找真实存在的连接服务。', 422)
+    }
+    const connected = listed.find(({ id, state }) => requested.includes(id) && state === 'connected')?.id
+
+    const context = { owner, agentId, threadId, taskId, userMessageId }
+    const id = sha256Hex(JSON.stringify([owner, agentId, threadId, taskId, userMessageId]))
+    return this.#locks.run(`card:${id}`, async () => {
+      const stored = await this.#store.get<ConnectionCard>(owner, CONNECTION_CARDS, id)
+      signal?.throwIfAborted()
+      const reused = stored && (await this.#reuse(stored, requested, connected))
+      if (reused) return publicCard(reused)
+
+      const pasted = requested.includes(CUSTOM_SERVICE) ? await this.#keepPasted(id, context, options) : undefined
+      const now = Date.now()
+      const card: ConnectionCard = {
+        ...context,
+        ...pasted,
+        id,
+        phase: randomUUID(),
+        requestedServices: requested,
+        services: connected ? [connected] : requested,
+        reason: head(reason, MAX_REASON_CHARS),
+        state: connected ? 'connected' : 'waiting',
+        resumed: connected !== undefined,
+        createdAt: new Date(now).toISOString(),
+        expiresAt: new Date(now + LIFETIME_MS).toISOString(),
+      }
+      signal?.throwIfAborted()
+      const written = await (stored
+        ? swapCard(this.#store, stored, card)
+        : this.#store.put(owner, CONNECTION_CARDS, card))
+      if (!written) return this.card(owner, id)
+      if (signal?.aborted) await this.cancel(owner, id)
+      signal?.throwIfAborted()
+      this.#changed(requested)
+      return publicCard(written)
+    })
+  }
+
+  /** `undefined` when the stored card has had its time, and a new one takes its id. */
+  async #reuse(card: ConnectionCard, requested: string[], connected: string | undefined) {
+    if (card.state === 'cancelled') return card
+    if (connected && card.state === 'waiting') {
+      const swapped = await swapCard(this.#store, card, { services: [connected], state: 'connected', resumed: true })
+      if (swapped) this.#changed([connected])
+      return swapped ?? this.#require(card.owner, card.id)
+    }
+    const known = [...card.services, ...(card.requestedServices ?? [])]
+    const asksForMore =
+      card.state === 'connected' && card.resumed && !connected && !requested.some((id) => known.includes(id))
+    return asksForMore || cardExpired(card) ? undefined : card
+  }
+
+  async #keepPasted(id: string, context: CardContext, options: RequestOptions): Promise<PastedSummary | undefined> {
+    const text = options.configuration ?? (await this.#options.configInput(context).catch(() => undefined))
+    const pasted = await this.#pasted.keep(id, text ?? '')
+    if (!pasted && options.requireConfiguration) throw new AppError(NO_CONFIGURATION, 422)
+    return pasted
+  }
+
+  /** Fails with 404 when there is none. */
+  async card(owner: string, cardId: string): Promise<PublicCard> {
+    return publicCard(await this.#require(owner, cardId))
+  }
+
+  /** Newest first. */
+  async list(owner: string, threadId?: string): Promise<PublicCard[]> {
+    return (await this.#all(owner))
+      .filter((card) => threadId === undefined || card.threadId === threadId)
+      .map(publicCard)
+  }
+
+  /** Fails with 409 unless the user may still connect that service from this card. */
+  async checkOpenFor(owner: string, cardId: string, serviceId: string): Promise<void> {
+    const card = await this.#require(owner, cardId)
+    if (card.services.includes(serviceId) && card.state !== 'cancelled' && !cardExpired(card)) return
+    throw new AppError('这张连接卡已失效，请在当前对话重新连接。', 409)
+  }
+
+  /** The service has been connected: the cards that waited for it are connected, and their work is owed a resume. */
+  async complete(serviceId: string): Promise<void> {
+    for (const card of await this.#all(this.#options.owner)) {
+      if (card.state !== 'waiting' || !card.services.includes(serviceId) || cardExpired(card)) continue
+      if (card.allRequired && !(await this.#allConnected(card.services))) continue
+      await swapCard(this.#store, card, {
+        services: card.allRequired ? card.services : [serviceId],
+        state: 'connected',
+      })
+    }
+    this.#changed([serviceId])
+  }
+
+  async #allConnected(services: readonly string[]): Promise<boolean> {
+    const { servers } = await this.#options.connections.hub.status()
+    return services.every((id) => servers.some(({ name, connected }) => name === id && connected))
+  }
+
+  /**
+   * The asker has been told that these services are connected, and goes on by itself. So no card of its task or
+   * conversation that they completed starts the work a second time.
+   */
+  async goneOn({ owner, agentId, threadId, taskId }: CardContext, services: readonly string[]): Promise<void> {
+    for (const card of await this.#all(owner)) {
+      const sameWork = card.agentId === agentId && card.threadId === threadId && card.taskId === taskId
+      if (sameWork && !card.resumed && card.services.some((id) => services.includes(id)))
+        await markResumed(this.#store, card)
+    }
+  }
+
+  /** Connects the configuration given here, else the card's own. The card is connected once all its servers are. */
+  async connectConfiguration(
+    owner: string,
+    cardId: string,
+    text?: string,
+    fields: FieldValues = {},
+  ): Promise<PublicCard> {
+    this.#options.connections.checkOwner(owner)
+    for (const value of Object.values(fields)) rememberSecret(value)
+    return this.#locks.run(`configuration:${cardId}`, async () => {
+      const stale = new AppError('这张配置卡已失效，请重新发起连接。', 409)
+      const card = await this.#store.get<ConnectionCard>(owner, CONNECTION_CARDS, cardId)
+      if (!card || card.state === 'cancelled') throw stale
+      if (card.state === 'connected' || !card.services.includes(CUSTOM_SERVICE)) return publicCard(card)
+      if (cardExpired(card)) throw stale
+
+      const config = await this.#pasted.completed(cardId, text, fields)
+      const { ids } = await this.#options.connections.save(owner, { config })
+      if (await swapCard(this.#store, card, { services: ids, allRequired: true, configurationReady: false })) {
+        for (const id of ids) await this.complete(id)
+      }
+      await this.#pasted.forget(cardId)
+      this.#changed(ids)
+      return this.card(owner, cardId)
+    })
+  }
+
+  /** Nothing is resumed for it afterwards. What the user has connected stays connected. */
+  async cancel(owner: string, cardId: string): Promise<PublicCard> {
+    const { connections } = this.#options
+    connections.checkOwner(owner)
+    const card = await this.#store.compareAndSwap<ConnectionCard>(
+      owner,
+      CONNECTION_CARDS,
+      cardId,
+      {},
+      { state: 'cancelled' },
+    )
+    if (!card) throw cardGone()
+    if (card.configurationReady) await this.#pasted.forget(cardId)
+    await connections.installations.reclaimInstallations(owner)
+    this.#changed(card.services)
+    return publicCard(card)
+  }
+
+  /** The user has stopped the thread's work. */
+  async cancelForThread(owner: string, threadId: string): Promise<void> {
+    for (const card of await this.#all(owner)) {
+      if (card.threadId === threadId && !card.resumed && card.state !== 'cancelled') await this.cancel(owner, card.id)
+    }
+  }
+
+  #changed([serviceId = CUSTOM_SERVICE]: readonly string[]): void {
+    this.#options.changed(serviceId)
+  }
+
+  async #all(owner: string): Promise<ConnectionCard[]> {
+    this.#options.connections.checkOwner(owner)
+    return this.#store.list<ConnectionCard>(owner, CONNECTION_CARDS)
+  }
+
+  async #require(owner: string, cardId: string): Promise<ConnectionCard> {
+    this.#options.connections.checkOwner(owner)
+    const card = await this.#store.get<ConnectionCard>(owner, CONNECTION_CARDS, cardId)
+    if (!card) throw cardGone()
+    return card
+  }
+}
+
+function cardGone(): AppError {
+  return new AppError('这张连接卡已经不存在了。', 404)
+}

@@ -1,0 +1,66 @@
+/** A connection card is an agent's request that the user connect a service before the work goes on. */
+import type { Store } from '#core/db/store.ts'
+
+/** The record kind. */
+export const CONNECTION_CARDS = 'connection-cards'
+
+/** Who asks. There is one card for each of these. */
+export interface CardContext {
+  owner: string
+  agentId: string
+  /** A task gives the thread that it came from, when it has one. */
+  threadId?: string
+  taskId?: string
+  /** A task gives "task:<task id>". */
+  userMessageId: string
+}
+
+export interface ConnectionCard extends CardContext {
+  id: string
+  /** New whenever the card is made anew under its id. A card without one counts as "legacy". */
+  phase?: string
+  requestedServices?: string[]
+  /** Those that it waits for, or was completed with. */
+  services: string[]
+  reason: string
+  state: 'waiting' | 'connected' | 'cancelled'
+  /** A pasted configuration is stored for the card. These are its servers' names, and the fields that it lacks. */
+  configurationReady?: boolean
+  configuredServices?: string[]
+  configurationFields?: string[]
+  /** Otherwise any one of the services completes the card. */
+  allRequired?: boolean
+  /** The work that asked needs no continuing: it has gone on, or it is gone. */
+  resumed: boolean
+  createdAt: string
+  expiresAt: string
+}
+
+/** A card as pages and models see it. */
+export type PublicCard = Omit<ConnectionCard, 'owner' | 'resumed' | 'phase' | 'requestedServices'>
+
+/** The text of the message or task that asks. It may hold a pasted configuration. */
+export type ConfigInput = (context: CardContext) => Promise<string | undefined>
+
+export function publicCard({ owner, resumed, phase, requestedServices, ...card }: ConnectionCard): PublicCard {
+  return card
+}
+
+export function cardExpired({ expiresAt }: PublicCard): boolean {
+  return Date.parse(expiresAt) <= Date.now()
+}
+
+/** Changes the card only if it is still in the state and phase that the caller saw, and is what `also` says. */
+export function swapCard(
+  store: Pick<Store, 'compareAndSwap'>,
+  { owner, id, state, phase }: ConnectionCard,
+  change: Partial<ConnectionCard>,
+  also: Partial<ConnectionCard> = {},
+): Promise<ConnectionCard | undefined> {
+  return store.compareAndSwap<ConnectionCard>(owner, CONNECTION_CARDS, id, { state, phase, ...also }, change)
+}
+
+/** `true` for exactly one caller: the one who may continue the work of this connected card. */
+export async function markResumed(store: Pick<Store, 'compareAndSwap'>, card: ConnectionCard): Promise<boolean> {
+  return (await swapCard(store, card, { resumed: true }, { state: 'connected', resumed: false })) !== undefined
+}

@@ -1,0 +1,70 @@
+/**
+ * What a pasted configuration leaves for the user to fill in. A field is named "<server>.env.<name>",
+ * "<server>.headers.<name>" or "<server>.variables.<name>"; a variable stands inside a text.
+ */
+import { unescape as percentDecode } from 'node:querystring'
+import { withBareReferences } from '#core/secrets/notation.ts'
+import { isLocal, type McpEntry, type McpServers } from './entries.ts'
+
+export type FieldValues = Readonly<Record<string, string>>
+
+const PLACEHOLDER = /<[^>]+>|\$\{[a-z_]\w*\}|your[_\- ].*(?:key|token|secret)|填入|替换.*(?:key|密钥)|your_/is
+const VARIABLE = /\$\{([A-Z_][A-Z0-9_]*)\}|<([^>]+)>/g
+const URL_PARTS = /^([^/?#]*\/\/[^/?#]*)([^?#]*)([^#]*)(.*)$/s
+
+export function configurationFields(servers: McpServers): string[] {
+  return [...new Set([...servers].flatMap(([server, entry]) => fieldsOf(entry).map((field) => `${server}.${field}`)))]
+}
+
+/** Whether the value of a variable or header is only a hint at what belongs there. */
+export function looksOpen(value: string): boolean {
+  return value === '' || PLACEHOLDER.test(value)
+}
+
+function fieldsOf(entry: McpEntry): string[] {
+  const [kind, values, texts] = isLocal(entry)
+    ? (['env', entry.env, entry.args] as const)
+    : (['headers', entry.headers, [percentDecode(entry.url)]] as const)
+  const open = Object.entries(values).filter(([, value]) => looksOpen(value))
+  const variables = texts.flatMap((text) =>
+    [...text.matchAll(VARIABLE)].map(([, name, bracketed]) => name ?? bracketed),
+  )
+  return [...open.map(([name]) => `${kind}.${name}`), ...variables.map((name) => `variables.${name}`)]
+}
+
+/** A copy with the values put in. An empty value fills nothing, and the host of an address is never changed. */
+export function fillConfiguration(servers: McpServers, values: FieldValues): McpServers {
+  return new Map(
+    [...servers].map(([server, entry]) => [server, fillEntry(entry, (field) => values[`${server}.${field}`])]),
+  )
+}
+
+function fillEntry(entry: McpEntry, given: (field: string) => string | undefined): McpEntry {
+  const substitute = (text: string) =>
+    text.replace(VARIABLE, (found, name, bracketed) => given(`variables.${name ?? bracketed}`) || found)
+  const fill = (kind: string, values: Record<string, string>) =>
+    Object.fromEntries(
+      Object.entries(values).map(([name, text]) => [name, given(`${kind}.${name}`) || substitute(text)]),
+    )
+
+  return isLocal(entry)
+    ? { ...entry, args: entry.args.map(substitute), env: fill('env', entry.env) }
+    : { ...entry, url: fillUrl(entry.url, substitute), headers: fill('headers', entry.headers) }
+}
+
+/** Works on the text: a URL parser would encode the references in the pieces that stay as they are. */
+function fillUrl(url: string, substitute: (text: string) => string): string {
+  const [, origin = url, path = '', query = '', fragment = ''] = URL_PARTS.exec(url) ?? []
+  const fill = (written: string, decoded: string, encode: (text: string) => string) => {
+    const filled = substitute(decoded)
+    return filled === decoded ? written : withBareReferences(encode(filled))
+  }
+  const formEncode = (text: string) => new URLSearchParams({ '': text }).toString().slice(1)
+
+  const filledPath = path.replace(/[^/]+/g, (segment) => fill(segment, percentDecode(segment), encodeURIComponent))
+  const filledQuery = query.replace(
+    /=([^&]*)/g,
+    (_, value: string) => `=${fill(value, percentDecode(value.replaceAll('+', ' ')), formEncode)}`,
+  )
+  return origin + filledPath + filledQuery + fragment
+}

@@ -1,0 +1,252 @@
+/**
+ * One server of the file: not connected, connecting, connected or failed. It connects when somebody needs it, and
+ * after a failure not before a pause is over. No timer runs for that: the next use tries again.
+ */
+import { redactText } from '#core/log/index.ts'
+import { abortable } from '#core/util/abort.ts'
+import { head, messageOf } from '#core/util/text.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { isLocal, isToolEnabled, type McpEntry } from '../config/entries.ts'
+import { toolName } from './names.ts'
+import { clip } from './results.ts'
+import type { ListedTool, McpSession } from './session.ts'
+import {
+  type Challenge,
+  type HubOptions,
+  type McpCallResult,
+  McpFailure,
+  type McpServerStatus,
+  type McpTool,
+} from './types.ts'
+
+export interface ServerContext extends HubOptions {
+  /** The agent names of the tools that are connected now. */
+  takenNames(): Set<string>
+  /** Every session that hasn't ended yet, also those that no server uses any more. */
+  sessions: Set<McpSession>
+}
+
+interface Connection {
+  session: McpSession
+  tools: McpTool[]
+  instructions: string
+}
+
+interface Failure {
+  text: string
+  at: number
+  challenge?: Challenge
+}
+
+export const SERVICE_DISABLED = '这个服务已在设置里停用。'
+
+const CONNECT_TIMEOUT_MS = 15_000
+const CALL_TIMEOUT_MS = 60_000
+const BACK_OFF_MS = 30_000
+const MAX_DESCRIPTION_CHARS = 1000
+const MAX_REASON_CHARS = 400
+
+export class McpServer {
+  readonly name: string
+  /** Replaced only by one that starts the same server. */
+  entry: McpEntry
+
+  readonly #context: ServerContext
+  #connection: Connection | undefined
+  #attempt: { done: Promise<void>; abort: AbortController } | undefined
+  #failure: Failure | undefined
+  #ended = false
+
+  constructor(name: string, entry: McpEntry, context: ServerContext) {
+    this.name = name
+    this.entry = entry
+    this.#context = context
+  }
+
+  /** Switched on or not. Empty unless connected. */
+  get listedTools(): readonly McpTool[] {
+    return this.#connection?.tools ?? []
+  }
+
+  get tools(): McpTool[] {
+    return this.listedTools.filter(({ tool }) => isToolEnabled(this.entry, tool))
+  }
+
+  get instructions(): string {
+    return this.#connection?.instructions ?? ''
+  }
+
+  get failure(): Failure | undefined {
+    return this.#failure
+  }
+
+  get status(): McpServerStatus {
+    const { displayName, provider, disabled } = this.entry
+    const connected = this.#connection !== undefined
+    return {
+      name: this.name,
+      displayName,
+      provider,
+      disabled: disabled || undefined,
+      transport: isLocal(this.entry) ? 'stdio' : 'http',
+      connected,
+      tools: this.tools.length,
+      error: connected || disabled ? undefined : (this.#failure?.text ?? zhCN.mcp.notConnected),
+    }
+  }
+
+  /** Settles when the server is connected, or known not to be. Never fails. */
+  async ensure(): Promise<void> {
+    // An attempt that was called off has no outcome: those who waited for it wait for the next.
+    while (this.#attempt || this.#mayConnect()) await (this.#attempt ?? this.#begin()).done
+  }
+
+  /** Repeats a call only when the server has forgotten the session, and so can't have run it. */
+  async call(tool: string, args: object, signal?: AbortSignal): Promise<McpCallResult> {
+    try {
+      return await this.#callOnce(tool, args, signal)
+    } catch (error) {
+      if (!(error instanceof McpFailure && error.signs.sessionLost)) throw error
+      return this.#callOnce(tool, args, signal)
+    }
+  }
+
+  /** The next use connects at once, if it has to. */
+  forgetFailure(): void {
+    this.#failure = undefined
+  }
+
+  /** Ends the connection, or the attempt at one. The next use connects anew. */
+  async reset(): Promise<void> {
+    const session = this.#connection?.session
+    this.#attempt?.abort.abort()
+    this.#connection = undefined
+    this.#failure = undefined
+    if (session) await this.#close(session)
+  }
+
+  /** For good. */
+  end(): Promise<void> {
+    this.#ended = true
+    return this.reset()
+  }
+
+  #mayConnect(): boolean {
+    const pausing = this.#failure && this.#now() - this.#failure.at < BACK_OFF_MS
+    return !this.#ended && !this.entry.disabled && !this.#connection && !pausing
+  }
+
+  #begin() {
+    const abort = new AbortController()
+    const done = this.#connect(abort.signal).finally(() => {
+      this.#attempt = undefined
+    })
+    this.#attempt = { done, abort }
+    return this.#attempt
+  }
+
+  async #connect(calledOff: AbortSignal): Promise<void> {
+    const { connectTimeoutMs = CONNECT_TIMEOUT_MS } = this.#context
+    let session: McpSession
+    try {
+      session = await this.#newSession(calledOff)
+    } catch (error) {
+      if (!calledOff.aborted) this.#fail(shortReason(error))
+      return
+    }
+
+    const timeout = AbortSignal.timeout(connectTimeoutMs)
+    try {
+      calledOff.throwIfAborted()
+      const offer = await abortable(session.open(connectTimeoutMs), AbortSignal.any([calledOff, timeout]))
+      calledOff.throwIfAborted()
+      const instructions = redactText(offer.instructions ?? '')
+      this.#connection = { session, tools: this.#named(offer.tools), instructions }
+      this.#failure = undefined
+    } catch (error) {
+      void this.#close(session)
+      if (calledOff.aborted) return
+      if (timeout.aborted) return this.#fail(zhCN.mcp.timedOut(connectTimeoutMs / 1000))
+      const challenge = error instanceof McpFailure ? error.signs.challenge : undefined
+      // A port such as 40312 is no status.
+      const detail = challenge ? 'unauthorized' : messageOf(error).replace(/(?<=[\w\]]):\d{2,5}\b/g, '')
+      this.#fail(zhCN.mcp.connectFailed(detail, isLocal(this.entry)), challenge)
+    }
+  }
+
+  async #newSession(calledOff: AbortSignal): Promise<McpSession> {
+    const { resolveConfig, authProvider, sessions } = this.#context
+    const entry = (await resolveConfig?.(this.name, this.entry)) ?? this.entry
+    const access = await authProvider?.(this.name, entry)
+    const { McpSession } = await import('./session.ts')
+    calledOff.throwIfAborted()
+
+    const session: McpSession = new McpSession(entry, access, () => {
+      if (!this.#drop(session)) return
+      this.#fail(zhCN.mcp.closed)
+    })
+    sessions.add(session)
+    return session
+  }
+
+  #named(listed: readonly ListedTool[]): McpTool[] {
+    const taken = this.#context.takenNames()
+    return listed.map(({ name: tool, description, inputSchema, annotations }) => {
+      const name = toolName(this.name, tool, taken)
+      taken.add(name)
+      return {
+        server: this.name,
+        tool,
+        name,
+        description: clip(description, MAX_DESCRIPTION_CHARS),
+        inputSchema,
+        destructive: annotations.destructiveHint,
+      }
+    })
+  }
+
+  async #callOnce(tool: string, args: object, signal: AbortSignal | undefined): Promise<McpCallResult> {
+    this.#checkAllowed(tool)
+    await abortable(this.ensure(), signal)
+    this.#checkAllowed(tool)
+    const session = this.#connection?.session
+    if (!session) throw new Error(zhCN.mcp.unavailable(this.name, this.#failure?.text))
+    try {
+      return await session.call(tool, args, { timeout: this.#context.callTimeoutMs ?? CALL_TIMEOUT_MS, signal })
+    } catch (error) {
+      if (error instanceof McpFailure && error.signs.broken) this.#drop(session)
+      throw error
+    }
+  }
+
+  #checkAllowed(tool: string): void {
+    if (this.#ended) throw new Error(zhCN.mcp.noServer(this.name))
+    if (this.entry.disabled) throw new Error(SERVICE_DISABLED)
+    if (!isToolEnabled(this.entry, tool)) throw new Error('这个工具已在设置里关闭。')
+  }
+
+  /** Gives up the session if it is still the current one. Its other calls keep their chance of an answer. */
+  #drop(session: McpSession): boolean {
+    if (this.#connection?.session !== session) return false
+    this.#connection = undefined
+    void session.idle().then(() => this.#close(session))
+    return true
+  }
+
+  async #close(session: McpSession): Promise<void> {
+    await session.close()
+    this.#context.sessions.delete(session)
+  }
+
+  #fail(text: string, challenge?: Challenge): void {
+    this.#failure = { text, at: this.#now(), challenge }
+  }
+
+  #now(): number {
+    return this.#context.now?.() ?? Date.now()
+  }
+}
+
+export function shortReason(error: unknown): string {
+  return head(redactText(messageOf(error)), MAX_REASON_CHARS)
+}

@@ -1,0 +1,45 @@
+/** The heartbeat of all that no request drives. Each step may be repeated at any time, also by a second server. */
+import { backgroundFailure } from '#core/log/index.ts'
+
+/** In their order, by the names under which their failures are logged. A long one ends early when `signal` aborts. */
+type MaintenanceSteps = Record<string, (signal: AbortSignal) => Promise<unknown>>
+
+const PASS_EVERY_MS = 60_000
+
+export class Maintenance {
+  readonly #steps: MaintenanceSteps
+  readonly #stopped = new AbortController()
+  #timer: NodeJS.Timeout | undefined
+  #pass: Promise<void> | undefined
+
+  constructor(steps: MaintenanceSteps) {
+    this.#steps = steps
+  }
+
+  start(): void {
+    this.#timer ??= setInterval(() => void this.pass(), PASS_EVERY_MS)
+    void this.pass()
+  }
+
+  /** No step begins after this call. It answers when the one that is under way has ended. */
+  async stop(): Promise<void> {
+    clearInterval(this.#timer)
+    this.#stopped.abort()
+    await this.#pass
+  }
+
+  /** A call during a pass joins it. Never fails: a step that does is logged, and holds up no other. */
+  pass(): Promise<void> {
+    this.#pass ??= this.#runSteps().finally(() => {
+      this.#pass = undefined
+    })
+    return this.#pass
+  }
+
+  async #runSteps(): Promise<void> {
+    const { signal } = this.#stopped
+    for (const [name, step] of Object.entries(this.#steps)) {
+      if (!signal.aborted) await step(signal).catch((error) => backgroundFailure(name, error))
+    }
+  }
+}

@@ -1,0 +1,224 @@
+/**
+ * Once a day each agent tidies its own memory: it holds its lessons against the tasks they came from, adds what recent
+ * tasks show to be missing, and merges its episodes. Every run is recorded, and can be undone.
+ */
+import { agentScope } from '#chat/agents/profile.ts'
+import type { Agents } from '#chat/agents/registry.ts'
+import type { Store } from '#core/db/store.ts'
+import { log } from '#core/log/index.ts'
+import { messageOf } from '#core/util/text.ts'
+import { localDay } from '#core/util/time.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { type AskServices, ask } from '../ask.ts'
+import { briefLesson } from '../lessons.ts'
+import { NEWEST_FIRST, selectMemories } from '../rows.ts'
+import type { LessonInput } from '../task-record.ts'
+import { type StoredMemory, scopesOf } from '../types.ts'
+import { type Agenda, agendaOf, fingerprint } from './agenda.ts'
+import {
+  applyConsolidation,
+  CONSOLIDATIONS,
+  type Consolidation,
+  ConsolidationConflict,
+  type Undone,
+  undoConsolidation,
+  writeRun,
+} from './changes.ts'
+import { type Plan, planOf } from './plan.ts'
+
+export interface ConsolidatorServices extends AskServices {
+  store: Pick<Store, 'query' | 'transaction' | 'cleanRecord' | 'insertIfAbsent' | 'list' | 'listByAgent'>
+  agents: Pick<Agents, 'holding'>
+  now?(): Date
+}
+
+/** Each answers `undefined` for what is gone, or for a task that hasn't ended. */
+export interface ConsolidationContext {
+  task(owner: string, taskId: string): Promise<LessonInput | undefined>
+  agent(owner: string, agentId: string): Promise<Speaker | undefined>
+}
+
+interface Speaker {
+  name: string
+  summaryProfile?: string
+}
+
+interface Visit {
+  owner: string
+  agentId: string
+  tasks: LessonInput[]
+}
+
+const texts = zhCN.memory
+const START_HOUR = 2
+const RECENT_TASKS_MS = 8 * 24 * 60 * 60_000
+const TIMEOUT_MS = 120_000
+
+export class MemoryConsolidator {
+  readonly #with: ConsolidatorServices
+  readonly #now: () => Date
+  #triedDay?: string
+  #running?: Promise<void>
+
+  constructor(services: ConsolidatorServices) {
+    this.#with = services
+    this.#now = services.now ?? (() => new Date())
+  }
+
+  /** May be called at any time: it acts once a day. One agent's failure is logged, and the others still have their turn. */
+  async nightly(context: ConsolidationContext): Promise<void> {
+    const now = this.#now()
+    if (!this.#running && now.getHours() >= START_HOUR && this.#triedDay !== localDay(now)) {
+      this.#running = this.#visitAll(localDay(now), context).finally(() => {
+        this.#running = undefined
+      })
+    }
+    return this.#running
+  }
+
+  /** Never fails. */
+  async idle(): Promise<void> {
+    await this.#running?.catch(() => {})
+  }
+
+  /** Latest first. */
+  async list(owner: string, agentId?: string): Promise<Consolidation[]> {
+    const { store } = this.#with
+    const runs = agentId
+      ? await store.listByAgent<Consolidation>(owner, CONSOLIDATIONS, agentId)
+      : await store.list<Consolidation>(owner, CONSOLIDATIONS)
+    return runs.sort((a, b) => Date.parse(b.startedAt) - Date.parse(a.startedAt))
+  }
+
+  /** Nothing when there is nothing to undo. Fails with 409 while a later run builds on this one. */
+  undo(owner: string, id: string): Promise<Undone | undefined> {
+    return this.#with.store.transaction((query) => undoConsolidation(query, owner, id, this.#now()))
+  }
+
+  async #visitAll(day: string, context: ConsolidationContext): Promise<void> {
+    const findTask = (owner: string, taskId: string) => context.task(owner, taskId).catch(() => undefined)
+    for (const visit of await this.#visits(findTask)) {
+      try {
+        await this.#visit(visit, day, { ...context, task: findTask })
+      } catch (error) {
+        const { owner, agentId } = visit
+        log('warn', 'memory consolidation failed', { owner, agentId, error: messageOf(error) })
+      }
+    }
+    this.#triedDay = day
+  }
+
+  /** The agents that have unreviewed lessons or episodes, or have lately learned from a task. */
+  async #visits(findTask: ConsolidationContext['task']): Promise<Visit[]> {
+    const { query } = this.#with.store
+    const visits = new Map<string, Visit>()
+    const visitOf = (owner: string, agentId: string) => {
+      const key = JSON.stringify([owner, agentId])
+      const visit = visits.get(key) ?? { owner, agentId, tasks: [] }
+      visits.set(key, visit)
+      return visit
+    }
+
+    const scopes = await query<{ owner: string; agentId: string }>(
+      `select distinct owner, substr(scope, length($1) + 1) as "agentId" from memories_v2
+       where starts_with(scope, $1) and kind in ('lesson', 'episode') and review_state = 'unreviewed'
+         and deleted_at is null`,
+      [agentScope('')],
+    )
+    for (const { owner, agentId } of scopes.rows) visitOf(owner, agentId)
+
+    const learnedFrom = await query<{ owner: string; taskId: string }>(
+      `select owner, data->>'taskId' as "taskId" from records where kind = 'task-lessons' and updated_at > $1
+       group by 1, 2 order by max(updated_at) desc`,
+      [new Date(this.#now().getTime() - RECENT_TASKS_MS)],
+    )
+    for (const { owner, taskId } of learnedFrom.rows) {
+      const task = await findTask(owner, taskId)
+      if (task) visitOf(owner, task.agentId).tasks.push(task)
+    }
+    return [...visits.values()]
+  }
+
+  async #visit({ owner, agentId, tasks }: Visit, day: string, context: ConsolidationContext): Promise<void> {
+    const { store } = this.#with
+    const live = await selectMemories(store.query, owner, `scope = $2 ${NEWEST_FIRST}`, [agentScope(agentId)])
+    const runs = await this.list(owner, agentId)
+    const agenda = await agendaOf({ agentId, live, runs, tasks, findTask: (taskId) => context.task(owner, taskId) })
+    const agent = agenda && (await context.agent(owner, agentId))
+    if (!agenda || !agent) return
+
+    // The day is claimed once, whatever comes of it.
+    const startedAt = this.#now().toISOString()
+    const run: Consolidation = { id: `${agentId}:${day}`, agentId, day, status: 'running', startedAt }
+    if (!(await store.insertIfAbsent(owner, CONSOLIDATIONS, run))) return
+    const end = (outcome: Partial<Consolidation>) => writeRun(store.query, owner, this.#ended(run, outcome))
+    try {
+      const provenance = texts.consolidatedBy(agent.name, day)
+      const reply = await this.#ask(owner, run, agent, agenda, live)
+      const plan = planOf(reply, { ...agenda, live, provenance, forgottenKeys: await this.#forgotten(owner, agentId) })
+      if (!plan) await end({ status: 'discarded' })
+      else if (isEmpty(plan)) await end({ status: 'unchanged', checked: examined(agenda.checks) })
+      else await this.#apply(owner, run, { ...plan, provenance }, agenda)
+    } catch (error) {
+      const overtaken = error instanceof ConsolidationConflict
+      await end({ status: overtaken ? 'discarded' : 'failed' }).catch(() => {})
+      if (!overtaken) throw error
+    }
+  }
+
+  #ask(owner: string, run: Consolidation, agent: Speaker, agenda: Agenda, live: StoredMemory[]) {
+    const { checks, episodes, records, recentTaskIds } = agenda
+    const lists = {
+      checks: checks.map(({ id, content, lesson }) => ({ id, content, record: lesson && records.get(lesson.taskId) })),
+      lessons: live.filter(({ kind }) => kind === 'lesson').map(briefLesson),
+      tasks: recentTaskIds.map((taskId) => ({ taskId, record: records.get(taskId) })),
+      episodes: episodes.map(({ id, content }) => ({ id, content })),
+    }
+    return ask(this.#with, {
+      system: texts.consolidate.system(agent.name),
+      prompt: texts.consolidate.prompt(lists, zhCN.chat.now(this.#now())),
+      timeoutMs: TIMEOUT_MS,
+      summaryProfile: agent.summaryProfile,
+      run: { owner, runId: `${run.id}:consolidate`, agentId: run.agentId },
+      usagePhase: 'memory consolidation usage',
+    })
+  }
+
+  #apply(owner: string, run: Consolidation, plan: Plan & { provenance: string }, { checks }: Agenda): Promise<void> {
+    const { store, agents } = this.#with
+    const idsOf = (memories: readonly { id: string }[]) => memories.map(({ id }) => id)
+    return agents.holding(owner, run.agentId, () =>
+      store.transaction(async (query) => {
+        const created = await applyConsolidation(query, owner, run, store.cleanRecord(owner, plan))
+        const done = this.#ended(run, {
+          status: 'done',
+          checked: examined([...checks, ...created.filter(({ kind }) => kind === 'lesson')]),
+          created: idsOf(created),
+          retired: idsOf(plan.retire),
+          verified: idsOf(plan.verify),
+        })
+        await writeRun(query, owner, done)
+      }),
+    )
+  }
+
+  async #forgotten(owner: string, agentId: string): Promise<string[]> {
+    const { rows } = await this.#with.store.query<{ digest: string }>(
+      'select digest from memories_forgotten where owner = $1 and scope = any($2::text[])',
+      [owner, scopesOf(agentId)],
+    )
+    return rows.map(({ digest }) => digest)
+  }
+
+  #ended(run: Consolidation, outcome: Partial<Consolidation>): Consolidation {
+    return { ...run, ...outcome, at: this.#now().toISOString() }
+  }
+}
+
+function isEmpty({ create, verify, retire }: Plan): boolean {
+  return create.length + verify.length + retire.length === 0
+}
+
+function examined(lessons: readonly StoredMemory[]): Record<string, string> {
+  return Object.fromEntries(lessons.map(({ id, content }) => [id, fingerprint(content)]))
+}

@@ -1,0 +1,44 @@
+/** What may become a memory: the user's own words, and no secret. */
+
+const FENCE = /^\s*(`{3,}|~{3,})(.*)$/s
+
+/** The text with its fenced code and its quoted lines blanked: what is pasted there, the user hasn't said. */
+export function personalText(text: string): string {
+  let opening: string | undefined
+  const lines = text.split('\n').map((line) => {
+    const [, marker, rest] = FENCE.exec(line) ?? []
+    if (opening) {
+      if (marker?.startsWith(opening) && !rest?.trim()) opening = undefined
+      return ''
+    }
+    opening = marker
+    return marker || line.trimStart().startsWith('>') ? '' : line
+  })
+  return lines.join('\n')
+}
+
+export function verifiedQuote(text: string, quote: string): boolean {
+  return quote !== '' && text.includes(quote) && personalText(text).includes(quote)
+}
+
+const SECRET_SHAPES = {
+  // Not inside a word: "risk-averse" is no key.
+  vendorKey: /(?<![A-Za-z])(?:sk-|[spr]k_(?:live|test)_|gh[po]_|github_pat_|xox[abpr]-|A[KS]IA|AIza)[\w-]{6}/,
+  webToken: /eyJ[\w-]+\.[\w-]{4,}\.[\w-]{4}/,
+  hexadecimal: /[0-9a-f]{24}/i,
+  lettersAndDigits: /(?<![\w-])(?=[\w-]*\d)(?=[\w-]*[A-Za-z])[\w-]{20}/,
+  longNumber: /\d(?:-?\d){9}|\d(?: ?\d){9}/,
+  mobileNumber: /(?<!\d)1[3-9]\d(?:[ -]?\d{4}){2}(?!\d)/,
+  cardNumber: /(?<!\d)\d{4}(?:[ -]?\d{4}){3}(?!\d)/,
+  documentNumber: /(?<![A-Za-z])[A-Za-z]{1,2}\d{7,9}(?!\d)/,
+  chineseTerm: /密码|口令|授权码|验证码|校验码|密钥|私钥|助记词|安全码|支付码|身份证|护照|证件号|社保号/,
+  englishTerm: /cv[vc]|pass(?:word|code|phrase)|seed phrase|mnemonic|private key|secret|api[ _-]?key/i,
+  tokenWithValue: /(?:token|令牌)\s*[是为:：=＝]\s*\S/i,
+  pin: /\bPIN\b/,
+  pinWithValue: /pin码|\bpin\b[^\d\n]{0,8}\d{4}/i,
+}
+
+/** Errs on the side of yes: memories go to the model in every turn. */
+export function isSecret(text: string): boolean {
+  return Object.values(SECRET_SHAPES).some((shape) => shape.test(text))
+}

@@ -1,0 +1,131 @@
+/**
+ * An owner's live memories, held in memory with an index from word to memory. Retrieval stands before the first word
+ * of every turn, and reading and splitting thousands of rows there would take a fifth of a second.
+ *
+ * The index asks the database before every use whether it is still true: the credential scrub moves no `updated_at`,
+ * and a second server tells nobody. A row's `xmin` changes with every write, and not with a vacuum.
+ */
+import { setImmediate } from 'node:timers/promises'
+import type { Query } from '#core/db/store.ts'
+import { SerialQueues } from '#core/util/serial.ts'
+import { MEMORY_COLUMNS, type MemoryRow, toMemory } from './rows.ts'
+import { type StoredMemory, USER_SCOPE } from './types.ts'
+import { wordsKey, wordsOf } from './words.ts'
+
+interface Entry {
+  memory: StoredMemory
+  version: number
+  key?: string
+  /** In the order from new to old. */
+  place: number
+}
+
+const LIVE = 'from memories_v2 where owner = $1 and deleted_at is null'
+const VERSION = 'xmin::text::bigint'
+/** Rows that are read and split in one go, before other work gets its turn. */
+const BATCH = 250
+const MAX_WORD_SCORE = 3
+
+export class WordIndex {
+  readonly #query: Query
+  readonly #owner: string
+  readonly #uses = new SerialQueues()
+  readonly #entries = new Map<string, Entry>()
+  readonly #byWord = new Map<string, Entry[]>()
+  #newestFirst: Entry[] = []
+  /** Of the rows that `#newestFirst` was made from. */
+  #stamp = stampOf(0, 0)
+
+  constructor(query: Query, owner: string) {
+    this.#query = query
+    this.#owner = owner
+  }
+
+  /** Those that share the most words with `search` first; equals from new to old. */
+  ranked(scopes: readonly string[], search: string): Promise<StoredMemory[]> {
+    return this.#use(scopes, (entries) => {
+      const scores = new Uint32Array(this.#newestFirst.length)
+      const scoreAt = (place: number) => scores[place] ?? 0
+      for (const word of wordsOf(search)) {
+        const worth = Math.min(word.length, MAX_WORD_SCORE)
+        for (const { place } of this.#byWord.get(word) ?? []) scores[place] = scoreAt(place) + worth
+      }
+      return entries.sort((a, b) => scoreAt(b.place) - scoreAt(a.place)).map(({ memory }) => memory)
+    })
+  }
+
+  withWordsKey(scopes: readonly string[], key: string): Promise<StoredMemory | undefined> {
+    return this.#use(scopes, (entries) => entries.find((entry) => entry.key === key)?.memory)
+  }
+
+  #use<T>(scopes: readonly string[], read: (newestFirst: Entry[]) => T): Promise<T> {
+    return this.#uses.run('', async () => {
+      const { rows } = await this.#query<{ count: number; sum: number }>(
+        `select count(*), coalesce(sum(${VERSION}), 0)::bigint as sum ${LIVE}`,
+        [this.#owner],
+      )
+      if (rows.some(({ count, sum }) => stampOf(count, sum) !== this.#stamp)) await this.#catchUp()
+      return read(this.#newestFirst.filter(({ memory }) => scopes.includes(memory.scope)))
+    })
+  }
+
+  /** When it fails half way, the next use goes on from there. */
+  async #catchUp(): Promise<void> {
+    this.#stamp = ''
+    const { rows } = await this.#query<{ versions: Record<string, number> | null }>(
+      `select json_object_agg(id, ${VERSION}) as versions ${LIVE}`,
+      [this.#owner],
+    )
+    const versions = rows[0]?.versions ?? {}
+    for (const entry of this.#entries.values()) {
+      if (versions[entry.memory.id] !== entry.version) this.#remove(entry)
+    }
+    const missing = Object.keys(versions).filter((id) => !this.#entries.has(id))
+    for (let from = 0; from < missing.length; from += BATCH) {
+      if (from > 0) await setImmediate()
+      await this.#load(missing.slice(from, from + BATCH))
+    }
+
+    this.#newestFirst = [...this.#entries.values()].sort((a, b) => byAge(a.memory, b.memory))
+    let sum = 0
+    for (const [place, entry] of this.#newestFirst.entries()) {
+      entry.place = place
+      sum += entry.version
+    }
+    this.#stamp = stampOf(this.#entries.size, sum)
+  }
+
+  async #load(ids: string[]): Promise<void> {
+    const { rows } = await this.#query<MemoryRow & { version: number }>(
+      `select ${MEMORY_COLUMNS}, ${VERSION} as version ${LIVE} and id = any($2::text[])`,
+      [this.#owner, ids],
+    )
+    for (const { version, ...row } of rows) {
+      const entry = { memory: toMemory(row), version, key: wordsKey(row.content), place: 0 }
+      this.#entries.set(row.id, entry)
+      for (const word of wordsOf(row.content)) this.#byWord.get(word)?.push(entry) ?? this.#byWord.set(word, [entry])
+    }
+  }
+
+  #remove(entry: Entry): void {
+    this.#entries.delete(entry.memory.id)
+    for (const word of wordsOf(entry.memory.content)) {
+      const entries = this.#byWord.get(word) ?? []
+      entries.splice(entries.indexOf(entry), 1)
+      if (entries.length === 0) this.#byWord.delete(word)
+    }
+  }
+}
+
+function stampOf(count: number, sumOfVersions: number): string {
+  return `${count} ${sumOfVersions}`
+}
+
+/** Of two that changed at once, a shared one comes first. */
+function byAge(a: StoredMemory, b: StoredMemory): number {
+  return (
+    b.updatedAt.getTime() - a.updatedAt.getTime() ||
+    Number(b.scope === USER_SCOPE) - Number(a.scope === USER_SCOPE) ||
+    (a.id < b.id ? -1 : 1)
+  )
+}

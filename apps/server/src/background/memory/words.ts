@@ -1,0 +1,33 @@
+import { sha256Hex } from '#core/util/hash.ts'
+
+/** The same for texts that differ only in case, punctuation, spacing or width. A text without words has none. */
+export function wordsKey(text: string): string | undefined {
+  const words = text
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[\p{P}\p{S}\p{Z}\s]/gu, '')
+  return words ? sha256Hex(words) : undefined
+}
+
+const RUNS = /(\p{Script=Han}+)|(?:(?!\p{Script=Han})[\p{L}\p{N}])+/gu
+
+/** What a text is found by. Chinese has no spaces, so every piece of up to three characters counts as a word. */
+export function wordsOf(text: string): Set<string> {
+  const words = new Set<string>()
+  for (const [run, han] of text.toLowerCase().matchAll(RUNS)) {
+    if (!han) {
+      if (run.length > 1) words.add(run)
+      continue
+    }
+    let [last, lastTwo] = ['', '']
+    for (const character of han) {
+      words
+        .add(character)
+        .add(last + character)
+        .add(lastTwo + character)
+      lastTwo = last + character
+      last = character
+    }
+  }
+  return words
+}

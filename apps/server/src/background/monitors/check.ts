@@ -1,0 +1,177 @@
+/** One run of a monitor's task: read the page, compare it with the last time, and plan the next check. */
+import type { ServerConfig } from '#core/config.ts'
+import type { Store } from '#core/db/store.ts'
+import { redactText } from '#core/log/index.ts'
+import { sha256Hex } from '#core/util/hash.ts'
+import { head } from '#core/util/text.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { Notifications } from '../notifications/notifications.ts'
+import { LostLeaseError, type RunResult, type TaskRunContext, type TaskRunner } from '../tasks/run.ts'
+import { donePlan, type Task } from '../tasks/types.ts'
+import {
+  collapseSpace,
+  countPageDiff,
+  describePageDiff,
+  diffPage,
+  pageLines,
+  withoutRelativeTimes,
+} from './page-diff.ts'
+import { MONITORS, type Monitor, monitorIdOf, SAMPLE_PAGE } from './types.ts'
+
+export interface CheckServices {
+  config: Pick<ServerConfig, 'mode'>
+  store: Pick<Store, 'get' | 'put' | 'compareAndSwap' | 'cleanRecord'>
+  browser: { observe(owner: string, url: string, sessionId: string | undefined, signal: AbortSignal): Promise<Page> }
+  notifications: Pick<Notifications, 'notifyOf'>
+}
+
+interface Page {
+  sessionId?: string
+  url: string
+  title: string
+  text: string
+}
+
+/** What a "change" monitor saw last, under the monitor's id. */
+interface SeenPage {
+  id: string
+  hash: string
+  timelessHash: string
+  lines: string[]
+}
+
+const SEEN_PAGES = 'monitor-pages'
+const MAX_FAILURES = 5
+const MAX_RETRY_MINUTES = 60
+const texts = zhCN.tasks
+
+/** A check that fails never fails the task: it is tried again, later each time, until the monitor pauses. */
+export function monitorRunner(services: CheckServices): TaskRunner {
+  return async (owner, task, context) => {
+    // This run replaces the last one's notice, which a kill may have kept from the user.
+    await services.notifications.notifyOf(owner, task, task.state.notice)
+    try {
+      return await check(services, owner, task, context)
+    } catch (error) {
+      if (error instanceof LostLeaseError || context.signal.aborted) throw error
+      return backOff(services, owner, task, context, error)
+    }
+  }
+}
+
+/** Whether the text names a price in dollars below the threshold. */
+export function matchesPrice(text: string, threshold: number): boolean {
+  const prices = [...text.matchAll(/(?:\$|USD)\s*(\d+(?:,\d{3})*(?:\.\d{1,2})?)/g)]
+  return prices.some(([, amount = '']) => Number(amount.replaceAll(',', '')) < threshold)
+}
+
+async function check(services: CheckServices, owner: string, task: Task, context: TaskRunContext): Promise<RunResult> {
+  const { store } = services
+  const { state } = task
+  const monitor = await store.get<Monitor>(owner, MONITORS, monitorIdOf(task))
+  if (monitor?.taskId !== task.id) throw new Error(texts.monitorNotFound)
+  if (monitor.status !== 'active') return { status: monitor.status === 'paused' ? 'paused' : 'cancelled' }
+
+  // Cleaned before anything is cut from it: half a credential isn't recognised.
+  const page = store.cleanRecord(owner, await readPage(services, owner, monitor, task, context))
+  const text = collapseSpace(page.text)
+  const hash = sha256Hex(text)
+  const previous = state.lastHash ?? monitor.lastHash
+  const matched = holds(monitor, text, previous !== undefined && previous !== hash)
+
+  const seen = monitor.condition === 'change' ? seenPage(monitor, page, text) : undefined
+  const last = seen && matched ? await store.get<SeenPage>(owner, SEEN_PAGES, monitor.id) : undefined
+  const before = last?.hash === previous ? last : undefined
+  // A condition alerts when it begins to hold, not for as long as it does.
+  const alerts = matched && (seen ? before?.timelessHash !== seen.timelessHash : !state.matched)
+  const diff = diffPage(before?.lines ?? [], before && seen ? seen.lines : [])
+  const description = describePageDiff(diff)
+
+  const nextCheckAt = inMinutes(monitor.intervalMinutes)
+  const lastValue = head(text, 1000)
+  await context.guard()
+  const checked = await store.compareAndSwap<Monitor>(
+    owner,
+    MONITORS,
+    monitor.id,
+    { status: 'active', checks: monitor.checks },
+    { checks: monitor.checks + 1, lastCheckedAt: inMinutes(0), lastHash: hash, lastValue, nextCheckAt, error: null },
+  )
+  if (!checked) throw new LostLeaseError()
+  if (seen) await store.put(owner, SEEN_PAGES, seen)
+  await context.event('observation', previous ? texts.checkedChanges : texts.firstObservation, lastValue)
+  if (alerts) await context.event('result', texts.changeFound, description || head(text, 500))
+
+  const alertSequence = (state.alertSequence ?? 0) + (alerts ? 1 : 0)
+  const body = description ? texts.changedAt(page.url, description) : texts.conditionMet(page.url, head(text, 240))
+  const notice = alerts ? { title: monitor.title, body, key: `monitor:${monitor.id}:${alertSequence}:${hash}` } : null
+  const { sessionId } = page
+  return {
+    status: 'scheduled',
+    nextRunAt: nextCheckAt,
+    result: alerts ? texts.changeResult(countPageDiff(diff)) : texts.watching,
+    error: null,
+    state: { ...state, sessionId, lastHash: hash, resumingMonitor: false, matched, alertSequence, failures: 0, notice },
+    evidence: [{ id: monitor.id, kind: 'web', title: page.title, url: page.url, excerpt: head(text, 600) }],
+    plan: donePlan(task.plan),
+  }
+}
+
+async function readPage(
+  { config, store, browser }: CheckServices,
+  owner: string,
+  { url }: Monitor,
+  task: Task,
+  context: TaskRunContext,
+): Promise<Page> {
+  if (url !== SAMPLE_PAGE.url) {
+    await context.guard()
+    return browser.observe(owner, url, task.state.sessionId, context.signal)
+  }
+  if (config.mode !== 'sample') throw new Error(texts.sampleUnavailable)
+  const sample = await store.get<{ text: string }>(owner, SAMPLE_PAGE.kind, SAMPLE_PAGE.id)
+  return { url, title: 'Sample dinner availability', text: sample?.text ?? 'No tables available. Check again later.' }
+}
+
+function holds({ condition, value }: Monitor, text: string, changed: boolean): boolean {
+  if (condition === 'contains') return text.toLowerCase().includes(collapseSpace(value).toLowerCase())
+  return condition === 'price_below' ? matchesPrice(text, Number(value)) : changed
+}
+
+function seenPage({ id }: Monitor, page: Page, text: string): SeenPage {
+  return { id, hash: sha256Hex(text), timelessHash: sha256Hex(withoutRelativeTimes(text)), lines: pageLines(page.text) }
+}
+
+/** The user hears of a row of failures twice: when it begins, and when it pauses the monitor. */
+async function backOff(
+  { store }: CheckServices,
+  owner: string,
+  task: Task,
+  context: TaskRunContext,
+  cause: unknown,
+): Promise<RunResult> {
+  const { state } = task
+  const failures = (state.failures ?? 0) + 1
+  const failureStreak = (state.failureStreak ?? 0) + (failures === 1 ? 1 : 0)
+  const pauses = failures >= MAX_FAILURES
+  const error = cause instanceof Error ? redactText(cause.message) : texts.checkFailed
+  const nextCheckAt = inMinutes(Math.min(MAX_RETRY_MINUTES, 2 ** failures))
+
+  await context.guard()
+  const itsOwn = { status: 'active', taskId: task.id }
+  await store.compareAndSwap<Monitor>(owner, MONITORS, monitorIdOf(task), itsOwn, { error, nextCheckAt })
+  await context.event('error', pauses ? texts.watchPaused : texts.retryScheduled, error)
+
+  const key = `watch-error:${task.id}:${failureStreak}:${pauses ? 'paused' : 'retry'}`
+  const notice = { title: texts.watchNeedsAttention, body: error, key }
+  return {
+    status: pauses ? 'paused' : 'scheduled',
+    error,
+    nextRunAt: nextCheckAt,
+    state: { ...state, failures, resumingMonitor: false, failureStreak, notice },
+  }
+}
+
+function inMinutes(minutes: number): string {
+  return new Date(Date.now() + minutes * 60_000).toISOString()
+}

@@ -1,0 +1,28 @@
+import type { MonitorInput } from '@assistant/domain/tasks'
+import type { Task } from '../tasks/types.ts'
+
+/** The record kind. */
+export const MONITORS = 'monitors'
+
+/** The one page that can be watched without a browser, in the sample workspace. A route sets its text. */
+export const SAMPLE_PAGE = { url: 'sample://availability', kind: 'sample-pages', id: 'availability' }
+
+/** A watched page. It has one task for life, and each run of that task is one check. */
+export interface Monitor extends MonitorInput {
+  id: string
+  taskId: string
+  agentId: string
+  /** "stopped" is final. */
+  status: 'active' | 'paused' | 'stopped'
+  /** For the user. It is the task's `nextRunAt` that the worker goes by. */
+  nextCheckAt: string
+  checks: number
+  lastCheckedAt?: string
+  lastHash?: string
+  lastValue?: string
+  error?: string | null
+}
+
+export function monitorIdOf({ input }: Task): string {
+  return String(input.monitorId)
+}

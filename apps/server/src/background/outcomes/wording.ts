@@ -1,0 +1,47 @@
+/** What the user is told of a task's state, and the keys under which each state is told once. */
+import { sha256Hex } from '#core/util/hash.ts'
+import { firstParagraph, head } from '#core/util/text.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { type Task, type TaskNotice, taskAnswers } from '../tasks/types.ts'
+
+const MAX_SUMMARY = 300
+const WRONG_KEY = /\b401\b|authentication fails|invalid.*key/i
+const NO_NETWORK = /connection error|fetch failed|ECONNREFUSED|ENOTFOUND|network/i
+const texts = zhCN.tasks
+
+/** `undefined` for a status that is no news. */
+export function noticeOf(task: Task, files: readonly { title: string }[]): TaskNotice | undefined {
+  const { id, title, question } = task
+  switch (task.status) {
+    case 'succeeded': {
+      const summary = head(firstParagraph(task.result ?? ''), MAX_SUMMARY) || texts.workCompleted
+      const delivered = files.length > 0 ? `\n产物：${files.map((file) => file.title).join('、')}` : ''
+      return { title, body: summary + delivered, key: `task-done:${id}` }
+    }
+    case 'failed':
+      return { title: texts.needsAttention, body: task.error || title, key: `task-error:${id}:${task.attempts}` }
+    case 'waiting_input': {
+      const key = `input:${id}:${taskAnswers(task.state).length}:${sha256Hex(question ?? '')}`
+      return { title: texts.needsInput, body: question || title, key }
+    }
+    case 'waiting_approval':
+      return { title: texts.readyForReview, body: title, key: `review:${task.actionId}` }
+    default:
+      return undefined
+  }
+}
+
+/** Of the report into the task's conversation. */
+export function reportKeyOf(task: Task): string | undefined {
+  return task.status === 'waiting_approval' ? `review:${task.id}:${task.actionId ?? ''}` : noticeOf(task, [])?.key
+}
+
+/** With a model's failure put into words that say what to do. A "401" in a CSV's or an action's error is none. */
+export function withFriendlyError(task: Task): Task {
+  const { kind, actionId, routineId, error } = task
+  if (!error || actionId || (kind !== 'agent' && kind !== 'plan')) return task
+  const next = routineId ? '恢复后，下次到点会照常运行。' : '改好后可以重试这件事。'
+  if (WRONG_KEY.test(error)) return { ...task, error: `模型密钥不对，请到模型设置里更新。${next}` }
+  if (NO_NETWORK.test(error)) return { ...task, error: `暂时连不上模型，请检查网络和模型服务地址。${next}` }
+  return task
+}

@@ -1,0 +1,97 @@
+/** How the outcome of background work is put into words: for the user, and for the agent that is to tell of it. */
+import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
+import type { WakeRequest } from '#chat/turns/server-turns.ts'
+import { isRecord } from '#core/util/json.ts'
+import { firstParagraph, head } from '#core/util/text.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { Task } from '../tasks/types.ts'
+
+/** A row of the queue, with what it is about. */
+export interface QueuedResult {
+  id: string
+  owner: string
+  threadId: string
+  /** Of a task or of a hand-off. */
+  taskId: string
+  agentId: string
+  title: string
+  text: string
+  createdAt: Date
+  /** None for a hand-off. */
+  task: Task | null
+  /** Who did a hand-off's work. */
+  classmate: string | null
+}
+
+const texts = zhCN.proactive
+const MAX_OUTCOME_LENGTH = 2000
+const MAX_ENTRY_LENGTH = 4000
+const SCREENSHOT_SAVED = '最终画面已保存，由系统回传；请直接给完整答复，不要重复截图或重新操作任务。'
+const SCREENSHOT_MISSING = '最终截图不可用，请如实说明；不要用其他页面或全屏画面代替。'
+
+/** For a task that has ended, or that waits for the user. */
+export function outcomeText({ title, status, routineId, result, error, question }: Task): string {
+  const shown = (text?: string | null) => cut(text ?? '', MAX_OUTCOME_LENGTH)
+  if (status === 'failed') return texts.failed(title, shown(error))
+  if (status === 'waiting_approval') return texts.waitingApproval(title)
+  if (status !== 'succeeded') return texts.waitingInput(title, shown(question))
+  return routineId && result ? shown(firstParagraph(result)) : texts.succeeded(title, shown(result))
+}
+
+export function isCheckIn({ task }: QueuedResult): boolean {
+  return task?.routineId === CHECK_IN_ROUTINE
+}
+
+/** What one turn is given of these results. */
+export function briefing(rows: readonly QueuedResult[]): Omit<WakeRequest, 'owner' | 'threadId' | 'agentId'> {
+  const names = rows.map(({ classmate, task, title }) => classmate ?? task?.title ?? title)
+  return {
+    taskIds: [...new Set(rows.map(({ taskId }) => taskId))],
+    title: [...new Set(names)].join('、'),
+    instruction: rows.every(({ task }) => task && isQuiet(task)) ? texts.wakeQuiet : texts.wake,
+    results: JSON.stringify({ results: rows.map(entryOf) }),
+  }
+}
+
+/** Nobody is waiting to hear from it. */
+function isQuiet({ routineId, kind }: Task): boolean {
+  return kind === 'monitor' || (routineId !== undefined && routineId !== CHECK_IN_ROUTINE)
+}
+
+function entryOf(row: QueuedResult): object {
+  const { task } = row
+  if (!task) return { task: row.title, result: row.text }
+  if (isCheckIn(row)) return { task: row.title, checkIn: row.text }
+
+  const { title, status, routineId, routinePrompt, result, question } = task
+  const origin = routineId ? texts.routineOrigin(title) : texts.watchOrigin(title)
+  return {
+    task: title,
+    status,
+    ...(isQuiet(task) && { origin, routinePrompt }),
+    result: result && cut(result, MAX_ENTRY_LENGTH),
+    completionScreenshot: screenshotOf(task),
+    question: question || undefined,
+    ...(status === 'failed' && failureOf(task)),
+  }
+}
+
+function screenshotOf({ state: { completionScreenshot } }: Task) {
+  if (!isRecord(completionScreenshot)) return undefined
+  const { status } = completionScreenshot
+  return { status, note: status === 'saved' ? SCREENSHOT_SAVED : SCREENSHOT_MISSING }
+}
+
+/** How far it got. */
+function failureOf({ error, plan, state: { lastUpdate } }: Task) {
+  return {
+    error: cut(error ?? '', MAX_ENTRY_LENGTH),
+    plan: plan.map(({ title, status, detail }) => ({ title, status, detail })),
+    lastStep: plan.findLast(({ status }) => status !== 'pending')?.title ?? null,
+    lastUpdate: typeof lastUpdate === 'string' && lastUpdate ? cut(lastUpdate, MAX_ENTRY_LENGTH) : undefined,
+  }
+}
+
+function cut(text: string, max: number): string {
+  return text.length > max ? head(text, max) + texts.more : text
+}

@@ -1,0 +1,74 @@
+/** What the task of a routine's run is asked: the routine's own words, how it came to run, and what came of the last time. */
+import { head } from '#core/util/text.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { Routine, WebhookEvent } from './types.ts'
+
+export interface PreviousRun {
+  startedAt: Date
+  /** Its task's result, or why it had no task. */
+  result: string
+  files: readonly object[]
+}
+
+/** That of any task. */
+const MAX_PROMPT_LENGTH = 12_000
+/** So that there is always room for a request. */
+const MAX_FILES_LENGTH = 3000
+const MAX_PREVIOUS_RESULT = 300
+const CUT_MARK = '……（请求太长，后面的内容已截掉）'
+const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' }
+const texts = zhCN.routines
+
+/** Of `requests` it carries as many of the oldest as fit, and at least one, cut if need be. */
+export function runPrompt(routine: Routine, previous: PreviousRun | undefined, requests: readonly WebhookEvent[]) {
+  const lastTime = previous ? `\n\n${previousText(previous)}` : ''
+  const prompt = `${routine.prompt}\n\n${noteOf(routine, requests.length > 0)}${lastTime}\n${texts.continuity}`
+  const [first] = requests
+  if (!first) return { prompt, carried: [] }
+
+  const withBlocks = (blocks: string[]) => `${prompt}\n\n${blocks.join('\n')}\n${texts.webhookData}`
+  const fits = (blocks: string[]) => withBlocks(blocks).length <= MAX_PROMPT_LENGTH
+  const blocks = requests.map(triggerBlock)
+  while (blocks.length > 0 && !fits(blocks)) blocks.pop()
+  if (blocks.length === 0) blocks.push(cutBlock(first, (block) => fits([block])))
+  return { prompt: withBlocks(blocks), carried: requests.slice(0, blocks.length) }
+}
+
+function noteOf({ trigger, cron, tz }: Routine, hasRequests: boolean): string {
+  if (trigger === 'webhook') return hasRequests ? texts.webhookRun : texts.webhookRunByHand
+  const schedule = cron
+    ? `这是墨萤定时任务的一次运行，重复规则：${cron}，时区：${tz}。这次做完之后，它还会照常按时运行，`
+    : `这是墨萤定时任务的一次运行，它只跑这一次，时区：${tz}。时间已经到了，`
+  return [
+    schedule,
+    '不要再建别的提醒或定时任务。',
+    '最终回复的第一段直接写实际的结果或提醒的话，不加标题，不写执行说明、时间安排或内部步骤。',
+    '用户限定了格式和长度时，整个回复都要在这个限度之内。',
+  ].join('')
+}
+
+function previousText({ startedAt, result, files }: PreviousRun): string {
+  const lines = [`上次运行时间：${startedAt.toISOString()}`, `上次结果：${head(result, MAX_PREVIOUS_RESULT)}`]
+  const listed = [...files]
+  while (JSON.stringify(listed).length > MAX_FILES_LENGTH) listed.pop()
+  if (listed.length > 0) lines.push(texts.previousArtifacts, JSON.stringify(listed))
+  return lines.join('\n')
+}
+
+/** Escaped, so that a request can't close its block and pose as an instruction. */
+function triggerBlock({ receivedAt, payload }: WebhookEvent): string {
+  const json = JSON.stringify({ source: 'webhook', receivedAt, context: payload }, null, 2)
+  return `<trigger_event>\n${json.replace(/[&<>]/g, (sign) => ESCAPES[sign] ?? sign)}\n</trigger_event>`
+}
+
+/** With the longest beginning that fits. It has to be searched for: escaping makes some characters longer than others. */
+function cutBlock(request: WebhookEvent, fits: (block: string) => boolean): string {
+  const cutTo = (length: number) => triggerBlock({ ...request, payload: head(request.payload, length) + CUT_MARK })
+  let [fitting, tooLong] = [0, request.payload.length]
+  while (tooLong - fitting > 1) {
+    const length = Math.floor((fitting + tooLong) / 2)
+    if (fits(cutTo(length))) fitting = length
+    else tooLong = length
+  }
+  return cutTo(fitting)
+}

@@ -1,0 +1,6 @@
+import { scrubTables } from '#core/secrets/scrub.ts'
+
+export const scrubRoutines = scrubTables(
+  { name: 'routines', key: ['id'], texts: ['name', 'prompt'], documents: [] },
+  { name: 'routine_events', key: ['id'], texts: ['payload'], documents: [] },
+)

@@ -1,0 +1,53 @@
+import { AppError } from '#core/errors.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+
+/** A standing instruction of an agent. It repeats (`cron`), runs once (`runAt`) or is called from outside. */
+export interface Routine {
+  id: string
+  owner: string
+  agentId: string
+  name: string
+  prompt: string
+  trigger: 'schedule' | 'webhook'
+  /** Empty unless it repeats. */
+  cron: string
+  runAt: Date | null
+  tz: string
+  enabled: boolean
+  lastRunAt: Date | null
+  /** None for a webhook, while disabled, and once a single run has fired. */
+  nextRunAt: Date | null
+  createdAt: Date
+  updatedAt: Date
+}
+
+/** One firing. Its status is "started" or "failed" at first, and follows its task from then on. */
+export interface RoutineRun {
+  id: string
+  routineId: string
+  taskId: string | null
+  scheduledFor: Date
+  startedAt: Date
+  status: string
+  error: string | null
+}
+
+/** A request to a routine's webhook. */
+export interface WebhookEvent {
+  id: string
+  receivedAt: Date
+  payload: string
+}
+
+/** Nothing was stored. The message says why, to the user or to the model. */
+export class RoutineRefusedError extends AppError {
+  constructor(message: string) {
+    super(message, 400, 'ROUTINE')
+  }
+}
+
+export class RoutineNotFoundError extends AppError {
+  constructor() {
+    super(zhCN.routines.notFound, 404, 'ROUTINE')
+  }
+}

@@ -1,0 +1,87 @@
+/** Fills in the PDF form of a mail and sends it back. Each step is stored as it is done, and a later run skips it. */
+import type { MailMessage } from '@assistant/domain/mail'
+import type { ProposalInput } from '@assistant/domain/proposals'
+import { z } from 'zod'
+import type { WorkspaceService } from '#connections/workspace/service.ts'
+import type { Store } from '#core/db/store.ts'
+import { unlessNotFound } from '#core/errors.ts'
+import type { Files } from '#core/files/files.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { actionFailure, type TaskActions } from '../tasks/actions.ts'
+import { mailEvidence } from '../tasks/mail-evidence.ts'
+import { finish, type TaskRunContext, type TaskRunner } from '../tasks/run.ts'
+import { donePlan, type Task } from '../tasks/types.ts'
+import { inputOf } from './input.ts'
+
+export interface DocumentServices {
+  store: Pick<Store, 'cleanRecord'>
+  files: Pick<Files, 'get' | 'fill'>
+  workspace: Pick<WorkspaceService, 'sectionSnapshot' | 'importAttachment'>
+  taskActions: Pick<TaskActions, 'perform'>
+}
+
+const documentInput = z.object({ fields: z.record(z.string(), z.union([z.string(), z.boolean()])).default({}) })
+const texts = zhCN.tasks
+
+export function documentRunner(services: DocumentServices): TaskRunner {
+  const { files, taskActions } = services
+  return async (owner, task, context) => {
+    const source = task.state.source ?? (await findSource(services, owner, task, context))
+    const state = { ...task.state, source }
+
+    const { fields } = inputOf(task, documentInput)
+    if (Object.keys(fields).length === 0) {
+      const missingFields = (await files.get(owner, source.fileId)).fields.filter(({ type }) => type !== 'unsupported')
+      if (missingFields.length === 0) throw new Error(texts.noFields)
+      const question = texts.fieldsQuestion(missingFields.map(({ name }) => name).join(', '))
+      return { status: 'waiting_input', question, state: { ...state, missingFields } }
+    }
+
+    if (!state.filledId) {
+      await context.guard()
+      const copy = await files.fill(owner, source.fileId, fields, `document:${task.id}`)
+      state.filledId = copy.id
+      await context.checkpoint({ state, artifactIds: [copy.id], plan: donePlan(task.plan, 2) })
+      await context.event('step', texts.savedCopy, copy.name)
+    }
+
+    const proposal = replyTo(source.mail, task.input.reply, state.filledId)
+    const action = await taskActions.perform(owner, task, { proposal, key: 'document-reply' }, context)
+    if (action.status !== 'succeeded') throw actionFailure(action)
+    return finish(task, context, action.result || texts.replyDone)
+  }
+}
+
+async function findSource(services: DocumentServices, owner: string, task: Task, context: TaskRunContext) {
+  const { store, files, workspace } = services
+  const mail = (await workspace.sectionSnapshot(owner, 'mail')).mail?.find(({ id }) => id === task.input.messageId)
+  if (!mail) throw new Error(texts.chooseMail)
+  const [attachment] = mail.attachments
+  if (!attachment) throw new Error(texts.noPdf)
+
+  await context.guard()
+  const file =
+    (await unlessNotFound(files.get(owner, attachment))) ?? (await workspace.importAttachment(owner, attachment))
+  const source = { mail, fileId: file.id }
+  await context.checkpoint({
+    state: { ...task.state, source },
+    evidence: [mailEvidence(store, owner, mail)],
+    plan: donePlan(task.plan, 1),
+  })
+  await context.event('step', texts.foundDocument, file.name)
+  return source
+}
+
+function replyTo({ id, threadId, from, subject }: MailMessage, body: unknown, fileId: string): ProposalInput {
+  return {
+    kind: 'email.send',
+    data: {
+      to: [from],
+      subject: /^re:/i.test(subject) ? subject : `Re: ${subject}`,
+      body: typeof body === 'string' ? body : texts.replyBody,
+      attachmentIds: [fileId],
+      threadId,
+      replyToMessageId: id,
+    },
+  }
+}

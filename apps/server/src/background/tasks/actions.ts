@@ -1,0 +1,88 @@
+/** How a run acts in the user's name. Each step has a key, so a run that is repeated finds its action and doesn't act again. */
+import type { ProposalInput } from '@assistant/domain/proposals'
+import type { ActionService } from '#chat/actions/service.ts'
+import { type ActionRecord, actionSettled } from '#chat/actions/types.ts'
+import type { WorkspaceService } from '#connections/workspace/service.ts'
+import type { Store } from '#core/db/store.ts'
+import { AppError, unlessNotFound } from '#core/errors.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { TaskRunContext } from './run.ts'
+import { agentOf, TASKS, type Task } from './types.ts'
+
+export interface TaskActionsOptions {
+  store: Pick<Store, 'get'>
+  actions: Pick<ActionService, 'propose' | 'perform' | 'decide' | 'expireIfDue'>
+  workspace: Pick<WorkspaceService, 'connection'>
+}
+
+export interface ActionStep {
+  proposal: ProposalInput
+  /** Tells the step from the task's others. */
+  key: string
+}
+
+export class TaskActions {
+  readonly #options: TaskActionsOptions
+
+  constructor(options: TaskActionsOptions) {
+    this.#options = options
+  }
+
+  /**
+   * Proposes an action for the user's review, and notes it on the task. An action that has succeeded before is simply
+   * answered; one that has ended otherwise fails the step.
+   */
+  async prepare(owner: string, task: Task, { proposal, key }: ActionStep, context: TaskRunContext) {
+    const { store, actions } = this.#options
+    await this.#mayAct(owner, task, context)
+    const action = await actions.propose(owner, proposal, originOf(task, key))
+    if (action.status === 'succeeded') return action
+    if (actionSettled(action)) throw actionFailure(action)
+
+    try {
+      await context.checkpoint({ actionId: action.id })
+    } catch (error) {
+      // The user has stopped a task that didn't know of this card yet: nobody would ever take it back.
+      const status = (await store.get<Task>(owner, TASKS, task.id))?.status
+      if (status === 'paused' || status === 'cancelled') await denyIfOpen(actions, owner, action.id)
+      throw error
+    }
+    if (action.status === 'awaiting_review') {
+      await context.event('approval', action.title, zhCN.tasks.reviewPrepared(action.account))
+    }
+    return action
+  }
+
+  /** Acts at once, without a review. How that went is in the action. */
+  async perform(owner: string, task: Task, { proposal, key }: ActionStep, context: TaskRunContext) {
+    await this.#mayAct(owner, task, context)
+    const action = await this.#options.actions.perform(owner, proposal, originOf(task, key))
+    await context.guard()
+    return action
+  }
+
+  async #mayAct(owner: string, task: Task, context: TaskRunContext): Promise<void> {
+    await context.guard()
+    const connection = await this.#options.workspace.connection(owner)
+    if (connection?.id !== (task.state.connectionId ?? undefined)) throw new AppError(zhCN.tasks.googleChanged, 409)
+  }
+}
+
+/** The action as it stands, expired if that is due. */
+export function currentAction(actions: Pick<ActionService, 'expireIfDue'>, owner: string, id: string) {
+  return unlessNotFound(actions.expireIfDue(owner, id))
+}
+
+export async function denyIfOpen(actions: Pick<ActionService, 'expireIfDue' | 'decide'>, owner: string, id: string) {
+  const action = await currentAction(actions, owner, id)
+  if (action?.status === 'awaiting_review') await actions.decide(owner, id, action.hash, 'deny')
+}
+
+/** Why a task can't go on from this action. */
+export function actionFailure({ status, error }: ActionRecord): AppError {
+  return new AppError(zhCN.tasks.reviewedAction(status, error || undefined), 409)
+}
+
+function originOf(task: Task, key: string) {
+  return { key: `${task.id}:${key}`, taskId: task.id, agentId: agentOf(task) }
+}

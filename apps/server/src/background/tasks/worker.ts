@@ -1,0 +1,221 @@
+/**
+ * Finds the tasks that are due and runs each under a lease. Several servers may share one database: the claim decides
+ * which of them runs a task, and a lease that is no longer renewed lets another take it over.
+ */
+import type { ActionService } from '#chat/actions/service.ts'
+import { actionSettled } from '#chat/actions/types.ts'
+import type { Store } from '#core/db/store.ts'
+import { backgroundFailure, log, redactText } from '#core/log/index.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { currentAction } from './actions.ts'
+import { Lease, NO_LEASE } from './lease.ts'
+import { LostLeaseError, type TaskRunContext, type TaskRunner } from './run.ts'
+import { agentOf, TASKS, type Task, type TaskStatus } from './types.ts'
+
+export interface TaskWorkerOptions {
+  store: Pick<Store, 'get' | 'put' | 'compareAndSwap' | 'scanByStatus'>
+  actions: Pick<ActionService, 'expireIfDue'>
+  execute: TaskRunner
+  /** Follows every run, however it has ended, with the task as it then stands. */
+  settled(owner: string, task: Task): Promise<void>
+  now?(): number
+  pollMs?: number
+  leaseMs?: number
+}
+
+/** The record of one claim, under the id of its lease. */
+interface TaskRun {
+  id: string
+  taskId: string
+  startedAt: string
+  finishedAt?: string
+  status: TaskStatus | 'interrupted'
+}
+
+interface Flight {
+  owner: string
+  agentId: string
+  abort: AbortController
+  /** Never fails. */
+  done: Promise<void>
+}
+
+const RUNS = 'runs'
+const HEARTBEAT = { owner: 'system', kind: 'worker-status', id: 'tasks' }
+const HEARTBEAT_FRESH_MS = 15_000
+const MAX_RUNS_OF_AGENT = 2
+
+export class TaskWorker {
+  readonly #options: Required<TaskWorkerOptions>
+  /** By owner and task: two owners may have tasks of one id. */
+  readonly #inFlight = new Map<string, Flight>()
+  #timer: NodeJS.Timeout | undefined
+  #stopping = false
+  #choosing: Promise<unknown> | undefined
+  #lookAgain = false
+  #lastTickAt: string | undefined
+
+  constructor(options: TaskWorkerOptions) {
+    this.#options = { now: () => Date.now(), pollMs: 1000, leaseMs: 60_000, ...options }
+  }
+
+  start(): void {
+    if (this.#timer) return
+    this.#stopping = false
+    this.#timer = setInterval(() => this.#poll('task worker tick'), this.#options.pollMs)
+    this.#poll('initial task worker tick')
+  }
+
+  /** Aborts every run, and answers once their tasks are queued again. */
+  async stop(): Promise<void> {
+    this.#stopping = true
+    clearInterval(this.#timer)
+    this.#timer = undefined
+    for (const { abort } of this.#inFlight.values()) abort.abort()
+    await Promise.allSettled([this.#choosing])
+    await Promise.all([...this.#inFlight.values()].map(({ done }) => done))
+  }
+
+  /** Says that a task has become due, so that it needn't wait for the next poll. */
+  wake(): void {
+    if (!this.#timer) return
+    if (this.#choosing !== undefined) this.#lookAgain = true
+    else this.tick().catch((error) => backgroundFailure('task worker tick', error))
+  }
+
+  /** For whoever has taken a task away. A run in another process ends at its next step. */
+  abort(owner: string, taskId: string, reason?: string): void {
+    this.#inFlight.get(keyOf(owner, taskId))?.abort.abort(reason)
+  }
+
+  /** Whether any server works on this database's tasks. */
+  async status(): Promise<{ running: boolean; lastTickAt?: string }> {
+    const { store, now } = this.#options
+    const beat = await store.get<{ lastTickAt: string }>(HEARTBEAT.owner, HEARTBEAT.kind, HEARTBEAT.id)
+    const fresh = beat !== undefined && now() - Date.parse(beat.lastTickAt) < HEARTBEAT_FRESH_MS
+    return { running: this.#timer !== undefined || fresh, lastTickAt: beat?.lastTickAt ?? this.#lastTickAt }
+  }
+
+  /** Starts what is due, and answers when those runs have ended. The next tick doesn't wait for them. */
+  async tick(): Promise<void> {
+    if (this.#stopping || this.#choosing !== undefined) return
+    this.#lastTickAt = this.#isoNow()
+    this.#lookAgain = false
+    const choosing = this.#startDue()
+    this.#choosing = choosing
+    const runs = await choosing.finally(() => {
+      this.#choosing = undefined
+      if (this.#lookAgain) this.wake()
+    })
+    await Promise.all(runs)
+  }
+
+  #poll(phase: string): void {
+    const { owner, kind, id } = HEARTBEAT
+    const beat = this.#options.store.put(owner, kind, { id, lastTickAt: this.#isoNow() })
+    Promise.all([beat, this.tick()]).catch((error) => backgroundFailure(phase, error))
+  }
+
+  async #startDue(): Promise<Promise<void>[]> {
+    const statuses: TaskStatus[] = ['queued', 'scheduled', 'running', 'waiting_approval']
+    const runs: Promise<void>[] = []
+    for (const { owner, value: task } of await this.#options.store.scanByStatus<Task>(TASKS, statuses)) {
+      if (this.#hasRoomFor(owner, task) && (await this.#isDue(owner, task)) && !this.#stopping) {
+        runs.push(this.#launch(owner, task))
+      }
+    }
+    return runs
+  }
+
+  #hasRoomFor(owner: string, task: Task): boolean {
+    const others = [...this.#inFlight.values()].filter((run) => run.owner === owner && run.agentId === agentOf(task))
+    return !this.#inFlight.has(keyOf(owner, task.id)) && others.length < MAX_RUNS_OF_AGENT
+  }
+
+  async #isDue(owner: string, task: Task): Promise<boolean> {
+    const { actions, now } = this.#options
+    const passed = (time?: string | null) => Date.parse(time ?? '') <= now()
+    if (task.status === 'scheduled') return passed(task.nextRunAt)
+    if (task.status === 'running') return passed(task.leaseUntil)
+    if (task.status !== 'waiting_approval' || !task.actionId) return true
+    const action = await currentAction(actions, owner, task.actionId)
+    return !action || actionSettled(action)
+  }
+
+  /** The run can be aborted from here on, also while its claim is still under way. */
+  #launch(owner: string, task: Task): Promise<void> {
+    const key = keyOf(owner, task.id)
+    const abort = new AbortController()
+    const done = this.#run(owner, task, abort)
+      .finally(() => this.#inFlight.delete(key))
+      .then((ended) => {
+        // There is room for the agent's next task. One that has only gone back into the queue waits for the poll.
+        if (ended && ended.status !== 'queued') this.wake()
+      })
+      .catch((error) => backgroundFailure('task worker tick', error))
+    this.#inFlight.set(key, { owner, agentId: agentOf(task), abort, done })
+    return done
+  }
+
+  /** Answers with the task as the run has left it, or `undefined` when somebody else got there first. */
+  async #run(owner: string, seen: Task, abort: AbortController): Promise<Task | undefined> {
+    const { store, leaseMs, settled } = this.#options
+    const lease = new Lease(this.#options, owner, seen.id)
+    const task = await lease.claim(seen)
+    if (!task) return undefined
+
+    const renew = async () => {
+      if (!(await lease.renew().catch(() => false))) abort.abort()
+    }
+    const renewing = setInterval(() => void renew(), Math.max(10, Math.floor(leaseMs / 3)))
+    try {
+      const status = await this.#execute(owner, task, lease, lease.context(abort.signal))
+      await store.compareAndSwap<TaskRun>(owner, RUNS, lease.id, {}, { status, finishedAt: this.#isoNow() })
+    } finally {
+      clearInterval(renewing)
+    }
+
+    const ended = await store.get<Task>(owner, TASKS, task.id)
+    if (ended) await settled(owner, ended)
+    return ended
+  }
+
+  async #execute(owner: string, task: Task, lease: Lease, context: TaskRunContext): Promise<TaskRun['status']> {
+    const { store, execute } = this.#options
+    const { signal } = context
+    try {
+      await store.put<TaskRun>(owner, RUNS, {
+        id: lease.id,
+        taskId: task.id,
+        startedAt: this.#isoNow(),
+        status: 'running',
+      })
+      signal.throwIfAborted()
+      const result = await execute(owner, task, context)
+      await context.checkpoint({ ...result, ...NO_LEASE })
+      return result.status
+    } catch (error) {
+      if (error instanceof LostLeaseError || signal.aborted) await lease.release({ status: 'queued' })
+      else await lease.release({ status: 'failed', error: await reportFailure(task, context, error) })
+      return signal.aborted ? 'interrupted' : 'failed'
+    }
+  }
+
+  #isoNow(): string {
+    return new Date(this.#options.now()).toISOString()
+  }
+}
+
+/** Answers with the text that the user reads. Never fails. */
+async function reportFailure(task: Task, context: TaskRunContext, error: unknown): Promise<string> {
+  const text = redactText(error instanceof Error ? error.message : zhCN.tasks.failed)
+  log('error', 'task failed', { taskId: task.id, agentId: agentOf(task), error: text })
+  await context
+    .event('error', zhCN.tasks.needsAttention, text)
+    .catch((failure) => backgroundFailure('record task error', failure))
+  return text
+}
+
+function keyOf(owner: string, taskId: string): string {
+  return JSON.stringify([owner, taskId])
+}

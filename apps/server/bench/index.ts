@@ -13,12 +13,13 @@ import { join } from 'node:path'
 import { pause, scriptedProvider } from '../test/provider.ts'
 import { type ServerProcess, startServer } from '../test/server-process.ts'
 import { askAgain, Conversation, type Timing } from './calls.ts'
-import { ANSWER, seedThreads } from './seed.ts'
+import { ANSWER, seedMemories, seedThreads } from './seed.ts'
 import { type Samples, Table } from './table.ts'
 
 /** Far less than a real model takes. The ratios depend on it; the added times hardly do. */
 const THINKING_MS = 50
 const THREAD_AGES = [10, 100, 1000]
+const MEMORIES = 5000
 const AT_ONCE = 50
 const DEADLINE_MS = 5 * 60_000
 
@@ -45,6 +46,8 @@ await seedThreads(dataDir, new Map(THREAD_AGES.map((turns) => [`old-${turns}`, t
 await withServer(measureTurns)
 for (let count = 0; count < BURST_SERVERS; count++) await withServer(measureBursts)
 await measureStarts()
+await seedMemories(dataDir, MEMORIES)
+await withServer(measureRemembering)
 
 console.log(`Medians in ms. The model thinks for ${THINKING_MS} ms, then streams ${ANSWER.length} pieces.\n`)
 console.log(table.toString())
@@ -63,6 +66,14 @@ async function measureTurns(server: ServerProcess): Promise<void> {
       await measure(`${turns} earlier turns, sent again`, turns, () => thread.say({ withHistory: true }))
     }
   }
+}
+
+/** To be held against "new thread". */
+async function measureRemembering(server: ServerProcess): Promise<void> {
+  const say = () => new Conversation(server, randomUUID()).say()
+  // Not side by side: after a start with memories, the feed has questions of its own for the model.
+  for (let round = 0; round < WARM_UPS; round++) await say()
+  for (let round = 0; round < ROUNDS; round++) record(`new thread, ${MEMORIES} memories`, await sideBySide(say, 0))
 }
 
 async function measureBursts(server: ServerProcess): Promise<void> {

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { EventType } from '@ag-ui/core'
+import { Memories } from '#background/memory/store.ts'
 import type { Agent } from '#chat/engine/agent.ts'
 import type { ChatMessage } from '#chat/messages/types.ts'
 import { PgliteAgentRunner } from '#chat/threads/runner.ts'
@@ -9,6 +10,7 @@ import { Threads } from '#chat/threads/store.ts'
 import { createStore } from '#core/db/open.ts'
 import { tidy } from '#core/db/upkeep.ts'
 import { DEFAULT_AGENT, DEFAULT_OWNER } from '#core/identity.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
 
 // A thousand such turns nearly fill the model's window. Longer ones would be folded, and make a smaller request.
 export const QUESTION = '帮我看看明天下午的安排，有没有冲突？'
@@ -28,6 +30,27 @@ export const ANSWER = [
   '中间还能',
   '歇一会儿。',
 ] as const
+
+/** Facts of 30 characters and, for every tenth, an episode of 300. All share words with the question. */
+export async function seedMemories(dataDir: string, count: number): Promise<void> {
+  const characters = [...new Set(QUESTION + ANSWER.join('') + zhCN.memory.extract.system(''))]
+  let seed = 1
+  const anyCharacter = () => {
+    seed = (seed * 48_271) % 2_147_483_647
+    return characters[seed % characters.length]
+  }
+  const store = await createStore({ dataDir: join(dataDir, 'postgres') })
+  try {
+    const memories = new Memories({ store })
+    for (let index = 0; index < count; index++) {
+      const [kind, length] = index % 10 === 0 ? (['episode', 300] as const) : (['fact', 30] as const)
+      await memories.keep(DEFAULT_OWNER, { kind, content: `明天${Array.from({ length }, anyCharacter).join('')}` })
+    }
+    await tidy(store.query)
+  } finally {
+    await store.close()
+  }
+}
 
 /** Creates the database in `dataDir`, with so many turns for each thread id. */
 export async function seedThreads(dataDir: string, turnsByThread: Map<string, number>): Promise<void> {

@@ -19,12 +19,16 @@ export class Table {
   }
 
   toString(): string {
-    const lines = [HEADINGS, ...[...this.#rows.values()].map((row) => [...row.labels, ...figuresOf(row)])]
-    const widthOf = (column: number) => Math.max(...lines.map((cells) => cells[column]?.length ?? 0))
-    const padded = (cell: string, column: number) =>
-      HEADINGS[column] ? cell.padStart(widthOf(column)) : cell.padEnd(widthOf(column))
-    return lines.map((cells) => cells.map(padded).join('  ')).join('\n')
+    return columns([HEADINGS, ...[...this.#rows.values()].map((row) => [...row.labels, ...figuresOf(row)])])
   }
+}
+
+/** The first line has the headings. A column without one holds labels, and any other figures. */
+export function columns(lines: string[][]): string {
+  const widthOf = (column: number) => Math.max(...lines.map((cells) => cells[column]?.length ?? 0))
+  const padded = (cell: string, column: number) =>
+    lines[0]?.[column] ? cell.padStart(widthOf(column)) : cell.padEnd(widthOf(column))
+  return lines.map((cells) => cells.map(padded).join('  ')).join('\n')
 }
 
 /** The spread is that of the middle half of the server's times: a difference within it may be noise. */
@@ -35,6 +39,6 @@ function figuresOf(samples: Samples): string[] {
   return [...times, (served / direct).toFixed(2), `±${spread.toFixed(1)}`]
 }
 
-function quantile(values: number[], share: number): number {
+export function quantile(values: number[], share: number): number {
   return values.toSorted((a, b) => a - b)[Math.round((values.length - 1) * share)] ?? Number.NaN
 }

@@ -2,17 +2,27 @@
  * The whole server, put together: the table of contents of the system. Services are built here and in
  * `composition/`, once, and nowhere else. A host gives the open store and gets the application to serve.
  */
+
 import { existsSync } from 'node:fs'
 import type { Hono } from 'hono'
+import type { HostNotify } from '#background/proactive/notifier.ts'
+import type { DesktopBackend } from '#computer/desktop/backend.ts'
 import { computerConfig, resolveComputerDeployment } from '#computer/service/config.ts'
+import type { PrepareAudio } from '#computer/transcripts/audio.ts'
+import type { Translate } from '#computer/transcripts/translator.ts'
+import type { VoiceEngine } from '#computer/transcripts/voice.ts'
 import { localKeys } from '#core/access/local-keys.ts'
 import { logFolder, type ServerConfig } from '#core/config.ts'
 import type { Store } from '#core/db/store.ts'
 import type { AppEnv } from '#core/http/env.ts'
-import { configureLogs, redactConsole, scrubLogDirectory } from '#core/log/index.ts'
+import { DEFAULT_OWNER } from '#core/identity.ts'
+import { backgroundFailure, configureLogs, redactConsole, scrubLogDirectory } from '#core/log/index.ts'
 import { scrubCredentialHistory } from '#core/secrets/scrub.ts'
 import type { Keychain } from '#core/secrets/secrets.ts'
+import { buildBackground } from './composition/background.ts'
 import { buildChat } from './composition/chat.ts'
+import { buildComputer } from './composition/computer.ts'
+import { buildConnections } from './composition/connections.ts'
 import { buildConversation } from './composition/conversation.ts'
 import { buildCore } from './composition/core.ts'
 import { buildHttp } from './composition/http.ts'
@@ -21,8 +31,19 @@ import type { Later, System } from './composition/system.ts'
 
 /** What a desktop host brings. */
 export interface HostOptions {
+  /** Without it agents have no screen and no browser tools. */
+  desktop?: DesktopBackend
+  /** The folder for the desktop's pictures, in place of the user's cache folder. */
+  screenshots?: string
   keychain?: Keychain
   mediaFetch?: typeof fetch
+  /** Without it there is no voice input and no video is transcribed. */
+  voice?: VoiceEngine
+  /** These two replace the server's own ways to fetch a video's sound and to translate. */
+  transcriptAudio?: PrepareAudio
+  translateTranscript?: Translate
+  /** Shows a notification on the desktop. */
+  notify?: HostNotify
 }
 
 export interface ServerHandles extends System {
@@ -54,7 +75,10 @@ export async function createApp(db: Store, config: ServerConfig, host: HostOptio
   const later: Later = () => system
   const core = await buildCore(db, config, host)
   const chat = { ...core, ...(await buildChat(core, later)) }
-  const system: System = { ...chat, ...(await buildConversation(chat)) }
+  const computer = { ...chat, ...(await buildComputer(chat, host)) }
+  const connected = { ...computer, ...buildConnections(computer, later) }
+  const background = { ...connected, ...buildBackground(connected, host, later) }
+  const system: System = { ...background, ...(await buildConversation(background)) }
 
   // A credential may have been typed into a chat before it was saved.
   core.credentials.onSaved = async (owner) => {
@@ -63,19 +87,40 @@ export async function createApp(db: Store, config: ServerConfig, host: HostOptio
     if (existsSync(logFolder(config))) scrubLogDirectory(logFolder(config))
   }
 
+  // Not awaited: the servers get ready while the user types their first message.
+  system.connections.hub.tools().catch((error: unknown) => backgroundFailure('start MCP servers', error))
+
   return {
     ...system,
     app: buildHttp(system, host),
     start() {
+      system.worker.start()
       system.chatApprovals.start()
+      system.connectionResumes.start()
       void system.classmates.start()
       system.chatResume.start()
+      system.proactive.start()
+      system.maintenance.start()
+      system.memories.warmUp(DEFAULT_OWNER)
+      void system.transcripts.start()
     },
     async stop() {
+      system.models.close()
+      await system.connectionResumes.stop()
+      await system.connections.close()
       await system.classmates.stop()
       system.chatResume.stop()
       await system.chatApprovals.stop()
+      const lastPass = system.maintenance.stop()
+      // Before the computer and Codex: a task would take their end for a failure of its step, and go on.
+      await system.worker.stop()
+      await system.computer.close()
       await system.codex.close()
+      await system.proactive.stop()
+      await lastPass
+      await system.consolidator?.idle()
+      await system.transcripts.stop()
+      await system.desktop.close()
     },
   }
 }

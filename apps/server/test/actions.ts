@@ -1,6 +1,6 @@
 import type { ProposalInput } from '@assistant/domain/proposals'
 import { vi } from 'vitest'
-import { ActionService, type ActionServiceOptions } from '#chat/actions/service.ts'
+import { ActionService, type ActionServiceOptions, type ActionWorkspace } from '#chat/actions/service.ts'
 import type { Store } from '#core/db/store.ts'
 import { MemoryEventBus } from '#core/events/bus.ts'
 
@@ -14,9 +14,19 @@ export const mailProposal = {
   data: { to: ['li@example.com'], subject: '周报', body: '见附件' },
 } satisfies ProposalInput
 
+export const withoutGoogle: ActionWorkspace = {
+  connected: async () => false,
+  connection: async () => undefined,
+  prepare: async (_owner, input) => ({ input }),
+}
+
 /** The real action service and bus, with an executor that answers "done" until a test says otherwise. */
 export function testActions(store: Store, options: Partial<Omit<ActionServiceOptions, 'execute' | 'events'>> = {}) {
   const events = new MemoryEventBus()
   const execute = vi.fn<ActionServiceOptions['execute']>(async () => 'done')
-  return { actions: new ActionService(store, { execute, events, ...options }), events, execute }
+  return {
+    actions: new ActionService(store, { execute, events, workspace: withoutGoogle, ...options }),
+    events,
+    execute,
+  }
 }

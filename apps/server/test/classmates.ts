@@ -1,5 +1,7 @@
 /** Hand-offs with all that runs their turns in the server: runner, actions, chat approvals and chat resume. */
+
 import { expect, onTestFinished, vi } from 'vitest'
+import { Memories } from '#background/memory/store.ts'
 import { ActionService, type ActionServiceOptions } from '#chat/actions/service.ts'
 import {
   CLASSMATE_RUNS,
@@ -17,6 +19,7 @@ import { approvalResume, turnContinuation } from '#chat/turns/server-turns.ts'
 import type { Store } from '#core/db/store.ts'
 import type { BusEvent } from '#core/events/bus.ts'
 import { DEFAULT_AGENT, DEFAULT_OWNER as OWNER } from '#core/identity.ts'
+import { withoutGoogle } from './actions.ts'
 import { threadRunner } from './threads.ts'
 
 export const PARENT = { threadId: 't', agentId: DEFAULT_AGENT }
@@ -35,17 +38,23 @@ export async function classroom(
 ) {
   const base = await threadRunner({ store: kept, stopReleaseMs: 200 })
   const { store, threads, runner, bus } = base
-  const agents = new Agents({ store })
+  const agents = new Agents({ store, memories: new Memories({ store }), routines: { removeAgentIn: async () => {} } })
   if (!kept) await agents.insert(OWNER, RECEIVER, agentInputSchema.parse({ name: '小林' }))
 
   const agent: Agent = { run: async (input, run) => turns.shift()?.run(input, run) }
   const makeAgent = vi.fn(async () => agent)
   const createConversationAgent = vi.fn(async () => agent)
-  const serverTurns = { agents, threads, runner, bus, createConversationAgent }
+  const unheard = { notifier: { notify() {} }, proactive: { told() {} } }
+  const serverTurns = { agents, threads, runner, bus, createConversationAgent, ...unheard }
   const resume = new ChatResume({ store, threads, runner, continueTurn: turnContinuation(serverTurns) })
   const approvals = new ChatApprovals({ ...serverTurns, store, resume: approvalResume(serverTurns), stopGraceMs: 0 })
   const execute = vi.fn<ActionServiceOptions['execute']>(async () => 'done')
-  const actions = new ActionService(store, { execute, events: bus, settled: (...args) => approvals.notify(...args) })
+  const actions = new ActionService(store, {
+    execute,
+    events: bus,
+    workspace: withoutGoogle,
+    settled: (...args) => approvals.notify(...args),
+  })
   const enqueue = vi.fn<ResultQueue['enqueue']>(async () => {})
   const classmates = await Classmates.create({
     ...{ store, threads, runner, agents, actions, makeAgent, events: bus, proactive: { enqueue } },

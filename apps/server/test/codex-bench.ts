@@ -1,20 +1,22 @@
-/** A Codex runtime over the stand-in, with the real store, bus and action service, and a small safety policy. */
+/** A Codex runtime over the stand-in, with the real store, bus, action service and safety policy. */
 import { realpathSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import { ACTIONS, type ActionRecord } from '#chat/actions/types.ts'
-import type { HostPolicy, PolicyDecision } from '#chat/codex/host-policy.ts'
 import { CodexRuntime, type CodexServices } from '#chat/codex/runtime.ts'
 import type { AgentEvent, RunInput } from '#chat/engine/agent.ts'
 import { confirmAction } from '#chat/engine/confirm.ts'
 import type { LoopOptions } from '#chat/engine/model-loop/index.ts'
 import type { CodexModel, CodexProfile } from '#chat/models/profile.ts'
+import { codexPolicy } from '#computer/host/codex-policy.ts'
+import { darwinShell } from '#computer/host/shell-darwin.ts'
+import { hostCommandPolicy } from '#computer/policy/commands.ts'
 import { DEFAULT_AGENT, DEFAULT_OWNER } from '#core/identity.ts'
-import { isWithin } from '#core/util/paths.ts'
 import { testActions } from './actions.ts'
 import { codexStandIn, type TurnScript } from './codex.ts'
 import { temporaryFolder, testConfig } from './config.ts'
 import { emptyStore } from './database.ts'
+import { MAC_PROGRAMS } from './mac/index.ts'
 import { modelTurn } from './model-turn.ts'
 
 const owner = DEFAULT_OWNER
@@ -25,13 +27,13 @@ export async function codexBench(overrides: Partial<CodexServices> = {}) {
   const home = realpathSync(temporaryFolder())
   const { actions, events, execute } = testActions(store)
   const config = testConfig({ dataDir: join(home, 'app/data'), computerHostRoots: [home] })
+  const onHost = hostCommandPolicy(darwinShell(MAC_PROGRAMS), home)
   const runtime = new CodexRuntime({
     store,
     events,
     actions,
     config,
-    policy: testPolicy(home),
-    workspace: () => home,
+    policy: codexPolicy(home, async (command, cwd) => onHost.decide(command, cwd)),
     env: { PATH: standIn.path },
     ...overrides,
   })
@@ -99,32 +101,4 @@ export function told(events: AgentEvent[]): string[] {
     ]
     return parts.filter((part) => part !== undefined).join(' ')
   })
-}
-
-/** "csrutil" is denied, "buy" and deleting a file called "ledger" need consent, "rm" goes to the Trash. */
-export function testPolicy(home: string): HostPolicy {
-  class HostPathError extends Error {}
-  const expandHome = (path: string) => path.replace(/^(~|\$HOME)(?=\/|$)/, home)
-  const decideCommand = (command: string): PolicyDecision => {
-    if (command.startsWith('csrutil')) return { decision: 'deny', reason: 'forbidden' }
-    if (/^buy|ledger' -delete/.test(command)) return { decision: 'confirm', reason: 'costly' }
-    return { decision: command.startsWith('rm ') ? 'trash' : 'allow' }
-  }
-  return {
-    home,
-    HostPathError,
-    decideCommand,
-    expandHome,
-    hostCommandPolicy: () => ({ decide: (command) => ({ decision: 'allow', run: command.replace('rm', 'trash') }) }),
-    dangerousRoots: () => [home],
-    reachesRoot: (path, _home, cwd, roots) => roots.some((root) => isWithin(resolve(cwd, expandHome(path)), root)),
-    hostPath(path) {
-      if (!expandHome(path).startsWith('/')) throw new HostPathError('not absolute')
-      return expandHome(path)
-    },
-    within: (path, root) => isWithin(root, path),
-    protectedPaths: () => [join(home, 'Keychains')],
-    protectedKeys: (access) => access.protected,
-    isProtected: (path, keys) => keys.some((key) => isWithin(key, path)),
-  }
 }

@@ -116,6 +116,8 @@ export async function scriptedProvider(script: Script): Promise<ScriptedProvider
       OPENAI_BASE_URL: url,
       OPENAI_API_KEY: PROVIDER_KEY,
       OPENAI_CHAT_COMPLETIONS: 'true',
+      // It would take an answer out of the script after every turn.
+      MEMORY_EXTRACTION: 'false',
     },
     model: (profile) => ({
       apiKey: PROVIDER_KEY,

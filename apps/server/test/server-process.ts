@@ -7,16 +7,17 @@
  *     const response = await server.request('GET', '/api/agents')
  */
 import { type ChildProcess, spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
-import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import { z } from 'zod'
+import { freePort } from '#core/util/free-port.ts'
 
 export interface ServerOptions {
   dataDir: string
   /** Nothing is inherited but PATH. Without `PORT` a free one is taken. */
   env?: Record<string, string | undefined>
+  /** A command that prepares the process and then becomes the server, whose command line follows it. */
+  launcher?: string[]
 }
 
 /** The process ended before it was ready. */
@@ -32,9 +33,9 @@ export class StartFailure extends Error {
 }
 
 /** Resolves when the server says that it is ready, or rejects with a `StartFailure`. */
-export async function startServer({ dataDir, env = {} }: ServerOptions): Promise<ServerProcess> {
+export async function startServer({ dataDir, env = {}, launcher }: ServerOptions): Promise<ServerProcess> {
   for (;;) {
-    const server = new ServerProcess(dataDir, { ...env, PORT: env.PORT ?? String(await freePort()) })
+    const server = new ServerProcess(dataDir, { ...env, PORT: env.PORT ?? String(await freePort()) }, launcher)
     const exitCode = await Promise.race([server.ready, server.exited])
     if (exitCode === undefined) return server
     const portTakenMeanwhile = !env.PORT && server.output.includes('EADDRINUSE')
@@ -63,10 +64,11 @@ export class ServerProcess implements AsyncDisposable {
   token = ''
   readonly #child: ChildProcess
 
-  constructor(dataDir: string, env: ServerOptions['env'] & { PORT: string }) {
+  constructor(dataDir: string, env: ServerOptions['env'] & { PORT: string }, launcher: string[] = []) {
     this.dataDir = dataDir
     this.url = `http://127.0.0.1:${env.PORT}`
-    this.#child = spawn(process.execPath, [ENTRY], {
+    const [program = '', ...args] = [...launcher, process.execPath, ENTRY]
+    this.#child = spawn(program, args, {
       env: { PATH: process.env.PATH, HOME: dataDir, DATA_DIR: dataDir, ...env },
       stdio: ['ignore', 'pipe', 'pipe'],
     })
@@ -117,12 +119,4 @@ export class ServerProcess implements AsyncDisposable {
   [Symbol.asyncDispose](): Promise<void> {
     return this.kill()
   }
-}
-
-async function freePort(): Promise<number> {
-  const listener = createServer().listen(0, '127.0.0.1')
-  await once(listener, 'listening')
-  const { port } = listener.address() as AddressInfo
-  await once(listener.close(), 'close')
-  return port
 }

@@ -1,10 +1,32 @@
-import type { Proposal } from '@assistant/domain/proposals'
-import { AppError } from '#core/errors.ts'
-import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { Proposal, ProposalData } from '@assistant/domain/proposals'
+import { runApproved, runApprovedDelete } from '#computer/service/approved.ts'
+import { mcpApproved } from '#connections/mcp/tools/mcp-tools.ts'
+import { DEFAULT_AGENT } from '#core/identity.ts'
+import { backgroundFailure } from '#core/log/index.ts'
 import type { System } from './system.ts'
 
-/** Hands an approved action to whoever carries out its kind. With nobody there, the action fails. */
-export async function execute(system: System, owner: string, { kind, data }: Proposal): Promise<string> {
-  if (kind === 'computer.command' && data.nativeItemId) return system.codex.executeApproved(owner, data.nativeItemId)
-  throw new AppError(zhCN.server.notSetUp, 503)
+/** Hands an approved action to whoever carries out its kind. */
+export async function execute(
+  system: System,
+  owner: string,
+  proposal: Proposal,
+  connectionId?: string,
+  targetVersion?: string,
+): Promise<string> {
+  const { kind, data } = proposal
+  if (kind === 'computer.command') return runCommand(system, owner, data)
+  if (kind === 'computer.delete') return runApprovedDelete(system.computer, owner, data)
+  if (kind === 'computer.desktop') return system.desktop.replay(data)
+  if (kind === 'mcp.call') return mcpApproved(system.connections.hub, data)
+  return system.workspace.execute(owner, proposal, connectionId, targetVersion)
+}
+
+function runCommand({ codex, computer, artifacts }: System, owner: string, data: ProposalData<'computer.command'>) {
+  const { nativeItemId, agentId = DEFAULT_AGENT, threadId, taskId } = data
+  if (nativeItemId) return codex.executeApproved(owner, nativeItemId)
+  return runApproved(computer, owner, data, (run) => {
+    artifacts
+      .followCommand(owner, run, { agentId, threadId, taskId })
+      .catch((error: unknown) => backgroundFailure('follow approved command', error))
+  })
 }

@@ -1,9 +1,14 @@
+import { homedir } from 'node:os'
 import { ActionService } from '#chat/actions/service.ts'
 import { Agents } from '#chat/agents/registry.ts'
 import { CodexRuntime } from '#chat/codex/runtime.ts'
-import { type ModelResolver, SettingsModelResolver } from '#chat/models/registry.ts'
+import { SettingsModelResolver } from '#chat/models/registry.ts'
 import { PgliteAgentRunner } from '#chat/threads/runner.ts'
 import { Threads } from '#chat/threads/store.ts'
+import { codexPolicy } from '#computer/host/codex-policy.ts'
+import { removeTargets } from '#computer/host/remove.ts'
+import { networkEnvironment } from '#connections/runtime/environment.ts'
+import { Vorlix } from '#connections/vorlix/service.ts'
 import { execute } from './approved.ts'
 import type { Core } from './core.ts'
 import type { Later } from './system.ts'
@@ -13,28 +18,49 @@ export interface Chat {
   agents: Agents
   actions: ActionService
   codex: CodexRuntime
-  models: ModelResolver
+  /** Every model user resolves through the gateway service. Only the settings page needs the user's own models. */
+  models: Vorlix
+  ownModels: SettingsModelResolver
   threads: Threads
   runner: PgliteAgentRunner
 }
 
 /** Answers once the turns that the last process left unfinished are stored. None is resumed before the server starts. */
 export async function buildChat({ config, store, secrets, events }: Core, later: Later): Promise<Chat> {
-  const agents = new Agents({ store })
+  const agents = new Agents({
+    store,
+    memories: {
+      copyScope: (owner, from, to) => later().memories.copyScope(owner, from, to),
+      removeScopeIn: (query, owner, scope) => later().memories.removeScopeIn(query, owner, scope),
+    },
+    routines: { removeAgentIn: (query, owner, agentId) => later().routines.removeAgentIn(query, owner, agentId) },
+  })
 
   const actions = new ActionService(store, {
     events,
-    execute: (owner, proposal) => execute(later(), owner, proposal),
-    settled: (owner, action) => later().chatApprovals.notify(owner, action),
+    removeTargets,
+    workspace: {
+      connected: (owner) => later().workspace.connected(owner),
+      connection: (owner) => later().workspace.connection(owner),
+      prepare: (owner, proposal, connectionId) => later().workspace.prepare(owner, proposal, connectionId),
+    },
+    execute: (...approved) => execute(later(), ...approved),
+    async settled(owner, action) {
+      // In this order, or the turn that goes on wouldn't take over the browser tabs of the approved step.
+      await later().desktop.reviewSettled(action.id, action.status)
+      later().chatApprovals.notify(owner, action)
+    },
   })
 
-  const codex = new CodexRuntime({ store, events, actions, config })
+  const policy = codexPolicy(homedir(), (command, cwd) => later().computer.commandDecision(command, cwd))
+  const codex = new CodexRuntime({ policy, store, events, actions, networkEnvironment, config })
   const env = () => ({ ...process.env, MODEL: config.model })
-  const models = new SettingsModelResolver({ store, env, secrets, codex })
+  const ownModels = new SettingsModelResolver({ store, env, secrets, codex })
+  const models = new Vorlix({ store, secrets, custom: ownModels, config })
 
   const threads = await Threads.create(store)
   const runner = new PgliteAgentRunner({ store, threads, bus: events })
   await runner.recover()
 
-  return { agents, actions, codex, models, threads, runner }
+  return { agents, actions, codex, models, ownModels, threads, runner }
 }

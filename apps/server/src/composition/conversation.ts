@@ -1,5 +1,9 @@
+import { memorySection } from '#background/memory/section.ts'
+import { memoryTools } from '#background/memory/tools.ts'
+import { routineTools } from '#background/routines/tools.ts'
 import { Classmates } from '#chat/agents/classmates/index.ts'
 import { type CreateConversationAgent, conversationAgents } from '#chat/engine/conversation/index.ts'
+import type { ToolFamilies } from '#chat/engine/conversation/tools/families.ts'
 import { complete } from '#chat/engine/model-loop/index.ts'
 import { FoldingHistory } from '#chat/history/compress.ts'
 import { conversationSearch } from '#chat/threads/search.ts'
@@ -7,24 +11,39 @@ import { conversationTools } from '#chat/threads/search-tools.ts'
 import { todoTools } from '#chat/threads/todo-tool.ts'
 import { ChatApprovals } from '#chat/turns/approvals.ts'
 import { ChatResume } from '#chat/turns/resume.ts'
-import { approvalResume, turnContinuation } from '#chat/turns/server-turns.ts'
+import { approvalResume, type ResultWakeUp, resultWakeUp, turnContinuation } from '#chat/turns/server-turns.ts'
 import { createZovAdapter } from '#chat/zov/adapters.ts'
 import { ZovService } from '#chat/zov/service.ts'
+import { computerInstructions, computerTools } from '#computer/service/tools/index.ts'
+import { extensionTools } from '#connections/extensions/tools.ts'
+import { connectionTools } from '#connections/mcp/tools/connection-tools.ts'
+import { mcpInstructions, mcpTools } from '#connections/mcp/tools/mcp-tools.ts'
+import { skillsSection, skillTools } from '#connections/skills/tools.ts'
+import type { Background } from './background.ts'
 import type { Chat } from './chat.ts'
+import type { Computer } from './computer.ts'
+import type { Connected } from './connections.ts'
 import type { Core } from './core.ts'
+import { backgroundWork } from './tasks.ts'
 
 /** Who answers in a thread, with the tools of every wing, and the turns that no message of the user starts. */
 export interface Conversation {
+  /** Tasks take theirs from here too. */
+  families: ToolFamilies
   createConversationAgent: CreateConversationAgent
   classmates: Classmates
   chatApprovals: ChatApprovals
   chatResume: ChatResume
+  wakeWithResults: ResultWakeUp
 }
 
-export async function buildConversation(built: Core & Chat): Promise<Conversation> {
-  const { config, store, files, events, usage, agents, actions, models, threads, runner } = built
+type Built = Core & Chat & Computer & Connected & Background
 
-  const search = conversationSearch(store)
+export async function buildConversation(built: Built): Promise<Conversation> {
+  const { config, store, files, events, usage, agents, actions, models, threads, runner } = built
+  const { notifier, proactive } = built
+
+  const families = toolFamilies(built)
   const createConversationAgent = conversationAgents({
     config,
     store,
@@ -34,13 +53,16 @@ export async function buildConversation(built: Core & Chat): Promise<Conversatio
     files,
     agents,
     usage,
-    history: new FoldingHistory({ threads, models, complete, usage }),
+    history: new FoldingHistory({ threads, models, complete, usage, memory: built.memoryFormer }),
+    memoryExtractor: built.memoryExtractor,
     choices: choicePanels({ config, store }),
     classmates: (): Classmates => classmates,
-    families: {
-      conversations: { tools: (turn) => conversationTools({ ...turn, search }) },
-      todos: { tools: (turn) => todoTools({ ...turn, todos: threads, events }) },
-    },
+    search: built.search,
+    browser: built.browser,
+    workspace: built.workspace,
+    background: backgroundWork(built),
+    notify: (owner, notice) => built.notifications.notify(owner, notice),
+    families,
   })
 
   const classmates = await Classmates.create({
@@ -50,13 +72,54 @@ export async function buildConversation(built: Core & Chat): Promise<Conversatio
     agents,
     actions,
     events,
+    proactive,
     makeAgent: createConversationAgent,
   })
-  const turns = { agents, createConversationAgent, threads, runner, bus: events }
+  const turns = { agents, createConversationAgent, threads, runner, bus: events, notifier, proactive }
   const chatApprovals = new ChatApprovals({ store, threads, runner, agents, resume: approvalResume(turns) })
   const chatResume = new ChatResume({ store, threads, runner, continueTurn: turnContinuation(turns) })
 
-  return { createConversationAgent, classmates, chatApprovals, chatResume }
+  return {
+    families,
+    createConversationAgent,
+    classmates,
+    chatApprovals,
+    chatResume,
+    wakeWithResults: resultWakeUp(turns),
+  }
+}
+
+function toolFamilies(built: Built): ToolFamilies {
+  const { config, store, events, agents, threads, memories, routines } = built
+  const search = conversationSearch(store)
+  return {
+    computer: {
+      tools: (turn) => computerTools(built, turn),
+      prompt: () => computerInstructions(built.computer.provider),
+    },
+    desktop: built.desktop,
+    mcp: {
+      tools: (turn) => mcpTools(built.connections.hub, turn),
+      prompt: () => mcpInstructions(built.connections.hub),
+    },
+    skills: {
+      tools: (turn) => skillTools(built.skills, turn),
+      prompt: ({ owner }) => skillsSection(built.skills, owner),
+    },
+    extensions: { tools: (turn) => extensionTools(built.extensions, turn) },
+    connections: {
+      tools: (turn) => connectionTools(built.connections, turn),
+      redact: (owner, text) => built.credentials.sanitize(owner, text),
+    },
+    memory: {
+      tools: (turn) =>
+        memoryTools({ ...turn, memories, agentName: turn.profile.name, lessonsOnly: turn.taskId !== undefined }),
+      prompt: ({ owner, agentId, userText }) => memorySection(memories, owner, agentId, userText),
+    },
+    routines: { tools: (turn) => routineTools({ ...turn, routines, agents, publicUrl: config.publicUrl }) },
+    conversations: { tools: (turn) => conversationTools({ ...turn, search }) },
+    todos: { tools: (turn) => todoTools({ ...turn, todos: threads, events }) },
+  }
 }
 
 function choicePanels({ config, store }: Pick<Core, 'config' | 'store'>): ZovService | undefined {

@@ -1,6 +1,16 @@
 import type { Hono } from 'hono'
+import { feedRoutes } from '#background/feed/routes.ts'
+import { goalRoutes } from '#background/goals/routes.ts'
+import { ideaRoutes } from '#background/ideas/routes.ts'
+import { memoryRoutes } from '#background/memory/routes.ts'
+import { monitorRoutes } from '#background/monitors/routes.ts'
+import { notificationListRoutes } from '#background/notifications/routes.ts'
+import { ensureIdentity } from '#background/overview/identity.ts'
+import { overviewRoutes } from '#background/overview/routes.ts'
 import { notificationRoutes } from '#background/proactive/routes.ts'
+import { routineRoutes } from '#background/routines/routes.ts'
 import { webhookRoutes } from '#background/routines/webhook.ts'
+import { taskRoutes } from '#background/tasks/routes.ts'
 import { actionRoutes } from '#chat/actions/routes.ts'
 import { agentsRoutes, mainThreadRoutes } from '#chat/agents/routes.ts'
 import { codexRoutes } from '#chat/codex/routes.ts'
@@ -12,8 +22,15 @@ import { agentConfigured, chatSetupProblem } from '#chat/turns/setup.ts'
 import { storedConversationRoutes } from '#chat/turns/stored-conversation.ts'
 import { browserRoutes } from '#computer/browser/routes.ts'
 import { desktopRoutes } from '#computer/desktop/routes.ts'
+import { countRunning } from '#computer/host/runs.ts'
+import { artifactRoutes } from '#computer/panel/routes.ts'
+import { computerRoutes } from '#computer/service/routes.ts'
 import { socialPostRoutes } from '#computer/social-post/routes.ts'
-import { mcpRoutes } from '#connections/mcp/routes.ts'
+import { transcriptRoutes } from '#computer/transcripts/routes.ts'
+import { extensionRoutes } from '#connections/extensions/routes.ts'
+import { connectorRoutes } from '#connections/mcp/library/routes.ts'
+import { connectionRoutes, mcpRoutes } from '#connections/mcp/routes.ts'
+import { vorlixRoutes } from '#connections/vorlix/routes.ts'
 import { draftRoutes } from '#connections/workspace/drafts.ts'
 import { workspaceRoutes } from '#connections/workspace/routes.ts'
 import { type EventFilter, eventRoutes } from '#core/events/routes.ts'
@@ -25,21 +42,31 @@ import { reportRoutes } from '#core/reports/routes.ts'
 import { secretRoutes } from '#core/secrets/routes.ts'
 import { settingsRoutes } from '#core/settings/routes.ts'
 import { usageRoutes } from '#core/usage/routes.ts'
+import type { ComputerHost } from './computer.ts'
 import type { System } from './system.ts'
 
 /** Every route of the API. What a request passes on its way to them is in `http/app.ts`. */
-export function buildHttp(system: System, { mediaFetch }: { mediaFetch?: typeof fetch }): Hono<AppEnv> {
+export function buildHttp(system: System, { mediaFetch, voice }: ComputerHost): Hono<AppEnv> {
   const { config, store, auth, files, secrets, events, usage } = system
   const { agents, actions, codex, models, threads, runner, createConversationAgent, classmates, chatResume } = system
+  const { artifacts, desktop } = system
   const setupProblem = (owner: string) => chatSetupProblem(config, models, owner)
   // A replayed event may be older than a credential that it holds.
   const forPages: EventFilter = (event, owner) => store.cleanRecord(owner, classmates.told(event))
+
+  const runningCommands = (owner: string, agentId: string) => countRunning(store, owner, agentId)
 
   return createHttpApp({
     config,
     auth,
     agentConfigured: (owner) => agentConfigured(config, models, owner),
-    webhooks: webhookRoutes({ secrets }),
+    google: system.googleAuth,
+    async onSignIn(owner) {
+      await system.workspace.ensureSample(owner, actions)
+      await ensureIdentity(store, owner)
+      if (config.mode === 'sample') await system.ideas.refresh(owner)
+    },
+    webhooks: webhookRoutes({ secrets, routines: system.routines, agent: system.routineRuns }),
     routes: [
       // The server core.
       ['/api', eventRoutes(events, { filter: forPages })],
@@ -52,23 +79,42 @@ export function buildHttp(system: System, { mediaFetch }: { mediaFetch?: typeof 
       ['/api', draftRoutes({ store })],
 
       // The chat engine.
-      ['/api', modelRoutes({ models })],
+      ['/api', modelRoutes({ models: system.ownModels })],
       ['/api', codexRoutes({ codex })],
       ['/api', actionRoutes({ actions, files })],
       ['/api', mainThreadRoutes({ store, threads, agents })],
       ['/api', storedConversationRoutes({ store })],
-      ['/api/agents', agentsRoutes({ agents, threads, runner, classmates })],
+      [
+        '/api/agents',
+        agentsRoutes({ agents, threads, runner, background: system.overview, runningCommands, artifacts }),
+      ],
       ['/api/copilotkit', resumeRoutes({ chatResume })],
-      ['/api/copilotkit/threads', threadRoutes({ threads, runner, classmates })],
+      ['/api/copilotkit/threads', threadRoutes({ threads, runner, classmates, connections: system.connections.cards })],
       ['/api/copilotkit', makeRuntime({ config, runner, agents, createConversationAgent, setupProblem })],
 
       // Background work, computer tools and connections. Without their services these answer "not set up".
-      ['/api', notificationRoutes({})],
+      ['/api', notificationRoutes(system)],
+      ['/api/agent', overviewRoutes(system)],
+      ['/api/agent', taskRoutes(system)],
+      ['/api/agent', goalRoutes(system)],
+      ['/api/agent', monitorRoutes(system)],
+      ['/api/agent', ideaRoutes(system)],
+      ['/api/agent', feedRoutes(system)],
+      ['/api/agent', memoryRoutes(system)],
+      ['/api/agent', routineRoutes(system)],
+      ['/api/agent', notificationListRoutes(system)],
+      ['/api', transcriptRoutes({ ...system, voice })],
+      ['/api/computer', computerRoutes(system)],
       ['/api', socialPostRoutes({ auth, mediaFetch })],
-      ['/api', desktopRoutes({})],
-      ['/api', browserRoutes({})],
-      ['/api', mcpRoutes({})],
-      ['/api', workspaceRoutes({ config, store })],
+      ['/api', artifactRoutes({ artifacts, files, store, auth })],
+      ['/api', desktopRoutes({ desktop })],
+      ['/api', browserRoutes(system)],
+      ['/api', mcpRoutes(system)],
+      ['/api', connectionRoutes(system)],
+      ['/api', connectorRoutes(system)],
+      ['/api', extensionRoutes(system)],
+      ['/api/vorlix', vorlixRoutes({ vorlix: models })],
+      ['/api', workspaceRoutes({ ...system, google: system.googleAuth })],
     ],
   })
 }

@@ -60,6 +60,7 @@ test.each([
   [{ KELVARN_SESSION_TTL_SECONDS: '0' }, 'positive whole number'],
   [{ KELVARN_SESSION_TTL_SECONDS: '1.5' }, 'positive whole number'],
   [{ KELVARN_ACCESS_KEY: 'k'.repeat(23) }, 'KELVARN_ACCESS_KEY must be 24+ characters'],
+  [{ VORLIX_ORIGIN: 'http://gateway.example' }, 'VORLIX_ORIGIN must be an https URL'],
   [{ WORKSPACE_MODE: 'sample', HOST: '0.0.0.0' }, 'Sample workspace is local-only'],
 ])('%j is refused', (env, message) => {
   expect(() => readConfig(env)).toThrow(message)

@@ -9,6 +9,7 @@ test('work is handed on and steered to its end, is stopped, and outlives a kill'
   const senderSays: (Answer | string)[] = []
   const receiverSays: (Answer | string)[] = []
   const [sender, receiver] = await Promise.all([model(senderSays), model(receiverSays)])
+  const willTell = (message: string) => senderSays.push(calling('send_message', { message }), '说完了。')
   const options = await newInstallation(sender.env)
   const user = await startAndSignIn(options)
   await user.call('PUT', '/models', {
@@ -43,7 +44,9 @@ test('work is handed on and steered to its end, is stopped, and outlives a kill'
   const todos = [{ content: '看杭州的预报', status: 'completed' }]
   receiverSays.push({ text: '记一下。', ...calling('todo_write', { todos }) }, '杭州明天晴。')
   expect(await send('只看杭州', steered)).toMatchObject({ passed: true, to: '小研' })
+  willTell('小研说杭州明天晴。')
   await events.sees('classmate.updated', { runId: steered, status: 'done' })
+  await events.sees('proactive.message', { taskIds: [steered] })
   await receiver.requests[0]?.closed
   expect(shownIn(receiver.requests[1])).toMatch(/查天气.*只看杭州/)
   expect(await user.messages('t')).toContainEqual(expect.objectContaining({ content: JSON.stringify({ todos }) }))
@@ -63,8 +66,9 @@ test('work is handed on and steered to its end, is stopped, and outlives a kill'
   const cutOff = await handOn('查酒店')
   await user.server.kill()
   receiverSays.push('订湖边那家。')
+  willTell('小研说订湖边那家。')
   const back = await startAndSignIn(options)
-  await (await back.events()).sees('classmate.updated', { runId: cutOff, status: 'done' })
+  await (await back.events()).sees('proactive.message', { taskIds: [cutOff] })
   expect(shownIn(receiver.requests[5])).toContain('查酒店')
   expect(await back.call('DELETE', `/agents/${agentId}`)).toMatchObject({ removed: true })
   await back.stopServer()

@@ -13,8 +13,3 @@ test.each([
   expect((await call('PUT', '/api/notifications/focus', focus)).status).toBe(status)
   expect(setFocus.mock.calls).toEqual(calls)
 })
-
-test('without a notifier the focus is not taken', async () => {
-  const { call } = mountRoutes('/api', notificationRoutes({}))
-  expect((await call('PUT', '/api/notifications/focus', { page: 'p', threadId: null })).status).toBe(503)
-})

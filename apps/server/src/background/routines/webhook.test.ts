@@ -5,14 +5,14 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { emptyStore } from '../../../test/database.ts'
 import { captureLog } from '../../../test/log.ts'
 import { mountRoutes } from '../../../test/routes.ts'
-import { type WebhookRoutesOptions, webhookRoutes } from './webhook.ts'
+import { webhookRoutes } from './webhook.ts'
 
 type Routine = { id: string; owner: string; enabled: boolean }
 
 const key = 'the-key-of-the-routine'
 const bearer = `Bearer ${key}`
 
-async function setUp(options: Partial<WebhookRoutesOptions<Routine>> = {}) {
+async function setUp() {
   const log = captureLog()
   const store = await emptyStore()
   const newSecrets = () => new Secrets({ store, encryptionKey: randomBytes(32).toString('base64') })
@@ -29,7 +29,6 @@ async function setUp(options: Partial<WebhookRoutesOptions<Routine>> = {}) {
       addEvent: async ({ id }, payload) => ({ id: `event ${steps.push(`record ${id} ${payload}`)}` }),
     },
     agent: { wakeWebhook: async (owner, id) => void steps.push(`wake ${owner} ${id}`) },
-    ...options,
   })
 
   async function post(id: string, Authorization: string, body: string) {
@@ -55,16 +54,15 @@ test.each([
 })
 
 test.each([
-  ['a wrong key', 'daily', 'Bearer wrong', {}],
-  ['a key without its scheme', 'daily', key, {}],
-  ['a wrong key for a paused routine', 'paused', 'Bearer wrong', {}],
-  ['an unknown routine', 'unknown', bearer, {}],
-  ['a routine without a key', 'keyless', bearer, {}],
-  ['an empty key', 'blank', 'Bearer ', {}],
-  ["a key that can't be decrypted", 'unreadable', bearer, {}],
-  ['a server without routines', 'daily', bearer, { routines: undefined, agent: undefined }],
-])('%s gets the one refusal, before the body is read', async (_, id, authorization, options) => {
-  const { post, steps } = await setUp(options)
+  ['a wrong key', 'daily', 'Bearer wrong'],
+  ['a key without its scheme', 'daily', key],
+  ['a wrong key for a paused routine', 'paused', 'Bearer wrong'],
+  ['an unknown routine', 'unknown', bearer],
+  ['a routine without a key', 'keyless', bearer],
+  ['an empty key', 'blank', 'Bearer '],
+  ["a key that can't be decrypted", 'unreadable', bearer],
+])('%s gets the one refusal, before the body is read', async (_, id, authorization) => {
+  const { post, steps } = await setUp()
   expect(await post(id, authorization, '{')).toEqual([401, { error: zhCN.routines.hookRefused, code: 'OV-AUTH-401' }])
   expect(steps).toEqual([])
 })

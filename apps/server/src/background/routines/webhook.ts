@@ -16,12 +16,16 @@ interface WebhookRoutine {
 
 export interface WebhookRoutesOptions<Routine> {
   secrets: Pick<Secrets, 'get'>
-  routines?: {
+  routines: {
     findWebhook(id: string): Promise<Routine | undefined>
     addEvent(routine: Routine, payload: string): Promise<{ id: string }>
   }
   /** Starts a run for the routine's recorded events, unless one is going on. Never fails. */
-  agent?: { wakeWebhook(owner: string, routineId: string): Promise<void> }
+  agent: { wakeWebhook(owner: string, routineId: string): Promise<void> }
+}
+
+export function webhookUrl(publicUrl: string, routineId: string): string {
+  return `${publicUrl.replace(/\/$/, '')}/hooks/routines/${encodeURIComponent(routineId)}`
 }
 
 /**
@@ -32,8 +36,8 @@ export function webhookRoutes<Routine extends WebhookRoutine>(options: WebhookRo
   const { secrets, routines, agent } = options
 
   return new Hono<AppEnv>().post('/routines/:id', logAnswer, async (c) => {
-    const routine = await routines?.findWebhook(c.req.param('id'))
-    if (!routines || !agent || !routine || !(await bearsKey(c.req.header('Authorization'), routine, secrets))) {
+    const routine = await routines.findWebhook(c.req.param('id'))
+    if (!routine || !(await bearsKey(c.req.header('Authorization'), routine, secrets))) {
       throw new AppError(zhCN.routines.hookRefused, 401)
     }
     const body: unknown = await c.req.json()

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Store } from '#core/db/store.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { commandProposal, mailProposal, testActions } from '../../../test/actions.ts'
+import { commandProposal, mailProposal, testActions, withoutGoogle } from '../../../test/actions.ts'
 import { emptyStore } from '../../../test/database.ts'
 import type { ActionWorkspace, GoogleConnection } from './service.ts'
 import { ACTIONS, type ActionRecord, type ActivityRecord } from './types.ts'
@@ -16,7 +16,7 @@ beforeEach(async () => {
   store = await emptyStore()
 })
 
-function setUp(workspace?: ActionWorkspace) {
+function setUp(workspace: ActionWorkspace = withoutGoogle) {
   const clock = { now: Date.parse('2030-01-01T00:00:00Z') }
   const settled: string[] = []
   const built = testActions(store, {
@@ -215,11 +215,8 @@ describe('mail and calendar', () => {
   }
 
   test('nothing is proposed without a connection', async () => {
-    const disconnected = withGoogle()
-    disconnected.google.connection = undefined
-    for (const { actions } of [setUp(), disconnected]) {
-      await expect(actions.propose(owner, mailProposal)).rejects.toMatchObject(refusal(zhCN.server.connectGoogleFirst))
-    }
+    const { actions } = setUp()
+    await expect(actions.propose(owner, mailProposal)).rejects.toMatchObject(refusal(zhCN.server.connectGoogleFirst))
   })
 
   test('the user approves the event as it was read, and the executor gets that version', async () => {

@@ -27,8 +27,7 @@ export interface ActionServiceOptions {
   events: Pick<EventBus, 'publish'>
   /** Awaited after every denial, withdrawal, stored expiry and outcome of `execute`. */
   settled?(owner: string, action: ActionRecord): void | Promise<void>
-  /** Without it nobody is connected to Google. */
-  workspace?: ActionWorkspace
+  workspace: ActionWorkspace
   removeTargets?: RemoveTargets
   now?(): number
 }
@@ -192,8 +191,8 @@ export class ActionService {
   ): Promise<PreparedProposal & { input: Proposal; connection?: GoogleConnection }> {
     if (!googleProposal(proposal.kind)) return { input: proposal }
     const { workspace } = this.#options
-    const connection = await workspace?.connection(owner)
-    if (!workspace || !connection) throw new AppError(zhCN.server.connectGoogleFirst, 409)
+    const connection = await workspace.connection(owner)
+    if (!connection) throw new AppError(zhCN.server.connectGoogleFirst, 409)
     const prepared = await workspace.prepare(owner, proposal, connection.id)
     return { ...prepared, input: proposalSchema.parse(prepared.input), connection }
   }
@@ -219,8 +218,8 @@ export class ActionService {
   /** What was shown for one Google account must not go out through another. */
   async #checkConnection(owner: string, action: ActionRecord): Promise<void> {
     const { workspace } = this.#options
-    if (!(await workspace?.connected(owner))) throw new AppError(zhCN.server.googleDisconnectedApprove, 409)
-    const current = await workspace?.connection(owner)
+    if (!(await workspace.connected(owner))) throw new AppError(zhCN.server.googleDisconnectedApprove, 409)
+    const current = await workspace.connection(owner)
     if (!current || current.id !== action.connectionId || current.account !== action.account) {
       throw new AppError(zhCN.server.googleAccountChangedApprove, 409)
     }

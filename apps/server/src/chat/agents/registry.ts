@@ -20,11 +20,11 @@ import {
 
 export interface AgentsOptions {
   store: Pick<Store, 'query'>
-  memories?: {
+  memories: {
     copyScope(owner: string, from: string, to: string): Promise<unknown>
     removeScopeIn(query: Query, owner: string, scope: string): Promise<unknown>
   }
-  routines?: { removeAgentIn(query: Query, owner: string, agentId: string): Promise<unknown> }
+  routines: { removeAgentIn(query: Query, owner: string, agentId: string): Promise<unknown> }
 }
 
 /** The default agent counts. */
@@ -120,7 +120,7 @@ export class Agents {
     const source = await this.required(owner, agentId)
     const name = head(zhCN.agents.copyName(source.name), MAX_AGENT_NAME_LENGTH)
     const copy = await this.insert(owner, randomUUID(), { ...source, name })
-    await this.#options.memories?.copyScope(owner, agentScope(source.id), agentScope(copy.id))
+    await this.#options.memories.copyScope(owner, agentScope(source.id), agentScope(copy.id))
     return copy
   }
 
@@ -144,8 +144,8 @@ export class Agents {
   async removeIn(query: Query, owner: string, agentId: string): Promise<void> {
     const { memories, routines } = this.#options
     const itsTasks = `(select id from records where owner = $1 and kind = 'tasks' and agent_id = $2)`
-    await memories?.removeScopeIn(query, owner, agentScope(agentId))
-    await routines?.removeAgentIn(query, owner, agentId)
+    await memories.removeScopeIn(query, owner, agentScope(agentId))
+    await routines.removeAgentIn(query, owner, agentId)
     await query(`delete from proactive_messages where owner = $1 and (agent_id = $2 or task_id in ${itsTasks})`, [
       owner,
       agentId,

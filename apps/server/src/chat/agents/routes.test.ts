@@ -14,7 +14,12 @@ const LIN = `/api/agents/${RECEIVER}`
 async function server(options: Partial<AgentsRoutesOptions> = {}) {
   const room = await classroom([untilStopped([])])
   await room.start('在吗', saying('在'), { threadId: 'lin-1', agentId: RECEIVER }).done
-  const routes = mainThreadRoutes(room).route('/agents', agentsRoutes({ ...room, ...options }))
+  const artifacts = { removeAgentIn: async () => [], dropSnapshots: async () => {} }
+  const background = { activity: async () => ({ running: [], waiting: [], done: [] }) }
+  const routes = mainThreadRoutes(room).route(
+    '/agents',
+    agentsRoutes({ ...room, background, artifacts, runningCommands: async () => 0, ...options }),
+  )
   return { ...room, ...mountRoutes('/api', routes) }
 }
 
@@ -44,21 +49,6 @@ test.each([
   ['GET', '/api/main-thread?agentId=nobody', undefined, 404],
 ])('%s %s with %j answers %i', async (method, path, body, status) => {
   expect(await (await server()).call(method, path, body)).toMatchObject({ status })
-})
-
-test('without background work, the activity is what the chats know', async () => {
-  const { call, send, start, stop, runner } = await server()
-  const { runId } = start('查航班', untilStopped([]))
-  const handOff = await send()
-
-  expect((await call('GET', '/api/agents/default/activity')).body).toMatchObject({
-    agent: { id: DEFAULT_AGENT },
-    ...{ running: [], waiting: [], done: [], lastMessage: null },
-    replying: [{ threadId: 't', runId }],
-    classmates: [{ runId: handOff.id, threadId: 't', agentId: RECEIVER }],
-  })
-  expect((await call('GET', `${LIN}/activity`)).body).toMatchObject({ lastMessage: { text: '在' }, replying: [] })
-  await Promise.all([stop(), runner.stop({ owner: OWNER, threadId: 't' })])
 })
 
 describe('deleting an agent', () => {

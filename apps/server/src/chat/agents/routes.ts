@@ -8,7 +8,6 @@ import { backgroundFailure } from '#core/log/index.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { PgliteAgentRunner } from '../threads/runner.ts'
 import type { Threads } from '../threads/store.ts'
-import type { Classmates } from './classmates/index.ts'
 import { type MainThreadServices, mainThread } from './main-thread.ts'
 import { agentInputSchema, agentPatchSchema } from './profile.ts'
 import type { Agents } from './registry.ts'
@@ -16,25 +15,21 @@ import type { Agents } from './registry.ts'
 export interface AgentsRoutesOptions {
   agents: Agents
   threads: Pick<Threads, 'lastMessages'>
-  runner: Pick<PgliteAgentRunner, 'deleteAgentThreads' | 'replying'>
-  classmates?: Pick<Classmates, 'running'>
-  /** Without it no agent has tasks. */
-  background?: { activity(owner: string, agentId: string): Promise<AgentTasks> }
-  artifacts?: {
+  runner: Pick<PgliteAgentRunner, 'deleteAgentThreads'>
+  background: { activity(owner: string, agentId: string): Promise<AgentTasks> }
+  artifacts: {
     /** Answers the ids of the artifacts. */
     removeAgentIn(query: Query, owner: string, agentId: string): Promise<string[]>
     dropSnapshots(ids: string[]): Promise<unknown>
   }
-  runningCommands?(owner: string, agentId: string): Promise<number>
+  runningCommands(owner: string, agentId: string): Promise<number>
 }
 
 export type AgentTasks = Record<'running' | 'waiting' | 'done', readonly { kind: string }[]>
 
-const NO_TASKS: AgentTasks = { running: [], waiting: [], done: [] }
-
 /** Mounted at "/api/agents". */
 export function agentsRoutes(options: AgentsRoutesOptions): Hono<AppEnv> {
-  const { agents, threads, runner, classmates, background, artifacts, runningCommands } = options
+  const { agents, threads, runner, background, artifacts, runningCommands } = options
 
   return new Hono<AppEnv>()
     .get('/', async (c) => {
@@ -58,18 +53,8 @@ export function agentsRoutes(options: AgentsRoutesOptions): Hono<AppEnv> {
     })
     .get('/:id/activity', async (c) => {
       const agent = await agents.required(c.var.owner, c.req.param('id'))
-      return c.json({ agent, ...(await activity(c.var.owner, agent.id)) })
+      return c.json({ agent, ...(await background.activity(c.var.owner, agent.id)) })
     })
-
-  async function activity(owner: string, agentId: string): Promise<AgentTasks> {
-    if (background) return background.activity(owner, agentId)
-    const chat = {
-      lastMessage: (await threads.lastMessages(owner)).get(agentId) ?? null,
-      replying: runner.replying(owner, agentId),
-      classmates: classmates?.running(owner, agentId) ?? [],
-    }
-    return { ...NO_TASKS, ...chat }
-  }
 
   /** All or nothing. The agent is hidden first, so that no new work slips in behind the checks. */
   async function remove(owner: string, agentId: string): Promise<void> {
@@ -79,22 +64,20 @@ export function agentsRoutes(options: AgentsRoutesOptions): Hono<AppEnv> {
       let artifactIds: string[] = []
       await runner.deleteAgentThreads(owner, agentId, async (query) => {
         await agents.removeIn(query, owner, agentId)
-        artifactIds = (await artifacts?.removeAgentIn(query, owner, agentId)) ?? []
+        artifactIds = await artifacts.removeAgentIn(query, owner, agentId)
       })
-      await artifacts
-        ?.dropSnapshots(artifactIds)
-        .catch((error) => backgroundFailure('remove artifact snapshots', error))
+      await artifacts.dropSnapshots(artifactIds).catch((error) => backgroundFailure('remove artifact snapshots', error))
     } finally {
       release()
     }
   }
 
   async function refuseIfBusy(owner: string, agentId: string): Promise<void> {
-    const { running, waiting } = (await background?.activity(owner, agentId)) ?? NO_TASKS
+    const { running, waiting } = await background.activity(owner, agentId)
     const tasks = [...running, ...waiting]
     if (tasks.some(({ kind }) => kind === 'monitor')) throw new AppError(zhCN.agents.busyMonitor, 409, 'AGENT')
     if (tasks.length > 0) throw new AppError(zhCN.agents.busy, 409, 'AGENT')
-    if (await runningCommands?.(owner, agentId)) throw new AppError(zhCN.agents.busyCommand, 409, 'AGENT')
+    if (await runningCommands(owner, agentId)) throw new AppError(zhCN.agents.busyCommand, 409, 'AGENT')
   }
 }
 

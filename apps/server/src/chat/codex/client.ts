@@ -5,6 +5,7 @@ import { setImmediate as nextPass } from 'node:timers/promises'
 import { z } from 'zod'
 import type { Environment } from '#core/env-file.ts'
 import { log } from '#core/log/index.ts'
+import { inheritedEnvironment, pickVariables } from '#core/util/environment.ts'
 import { parseJson } from '#core/util/json.ts'
 import { messageOf } from '#core/util/text.ts'
 
@@ -33,13 +34,9 @@ const METHOD_NOT_FOUND = -32601
 const INTERNAL_ERROR = -32603
 const CLOSE_STAGE_MS = 2000
 const LAST_OUTPUT_MS = 500
-const INHERITED = ['PATH', 'HOME', 'USER', 'LANG', 'TMPDIR', 'SHELL', 'TERM', 'SSH_AUTH_SOCK', 'GNUPGHOME']
-
 /** Built from scratch: whatever Codex is given, every command of the model can read. */
 export function codexEnvironment(server: Environment, network: Record<string, string> = {}): Record<string, string> {
-  const pick = (names: string[]) =>
-    Object.fromEntries(names.flatMap((name) => (server[name] === undefined ? [] : [[name, server[name]]])))
-  return { ...pick(INHERITED), ...network, ...pick(['CODEX_HOME']) }
+  return { ...inheritedEnvironment(server), ...network, ...pickVariables(server, ['CODEX_HOME']) }
 }
 
 export class CodexClient {

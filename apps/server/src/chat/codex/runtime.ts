@@ -1,5 +1,4 @@
 /** Owns the Codex programs, and what their turns share with the rest of the server. There is one for each server. */
-import { homedir } from 'node:os'
 import type { ServerConfig } from '#core/config.ts'
 import type { Store } from '#core/db/store.ts'
 import type { Environment } from '#core/env-file.ts'
@@ -20,10 +19,7 @@ export interface CodexServices {
   events: ConfirmServices['events']
   actions: ConfirmServices['actions'] & Pick<ActionService, 'recordNativeResult'>
   config: Pick<ServerConfig, 'dataDir' | 'envFile' | 'computerEnabled' | 'computerProvider' | 'computerHostRoots'>
-  /** Without it every command and every file change is declined. */
-  policy?: HostPolicy
-  /** The host computer's workspace. Without one Codex works in the home folder. */
-  workspace?(): string | undefined
+  policy: HostPolicy
   /** Variables by which child processes reach the network. */
   networkEnvironment?(): Record<string, string>
   /** The server's environment, on whose PATH "codex" is looked for. */
@@ -69,7 +65,7 @@ export class CodexRuntime {
 
   /** Where threads and commands work unless they say otherwise. */
   workspace(): string {
-    return this.services.workspace?.() ?? homedir()
+    return this.services.policy.home
   }
 
   /** Starts a program and lends it until `clients.release`. When it fails or is aborted, no program is left. */

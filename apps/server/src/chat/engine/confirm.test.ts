@@ -4,7 +4,7 @@ import { sha256Hex } from '#core/util/hash.ts'
 import { commandProposal, testActions } from '../../../test/actions.ts'
 import { emptyStore } from '../../../test/database.ts'
 import { ACTIONS, type ActionRecord } from '../actions/types.ts'
-import { confirmAction, nativeToolCall, waitForAction } from './confirm.ts'
+import { confirmAction, confirmForTask, nativeToolCall, waitForAction } from './confirm.ts'
 
 const owner = 'ann'
 const chat = { threadId: 'thread', userMessageId: 'message', runId: 'run' }
@@ -54,10 +54,10 @@ describe('confirming', () => {
   })
 
   test('a task is told to wait until its action has succeeded', async () => {
-    const { services, actions, approve } = setUp()
+    const { actions, approve } = setUp()
     await store.put(owner, 'tasks', { id: 'task', status: 'running' })
     const waiting = vi.fn()
-    const confirm = confirmAction(services, owner, {
+    const confirm = confirmForTask({
       prepare: (proposal, key) => actions.propose(owner, proposal, { key, taskId: 'task' }),
       waiting,
     })

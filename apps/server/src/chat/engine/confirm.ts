@@ -36,18 +36,15 @@ export interface TaskConfirmContext {
 export const nativeToolCall = new AsyncLocalStorage<(action: ActionRecord) => void>()
 
 /**
- * The confirm operation of one turn or task run. It answers at once, mostly with an action that awaits review.
- * Only a chat turn that gives its `signal` (a Codex model) waits for the outcome.
+ * The confirm operation of one chat turn. It answers at once, mostly with an action that awaits review.
+ * Only a turn that gives its `signal` (a Codex model) waits for the outcome.
  */
 export function confirmAction(
   services: ConfirmServices,
   owner: string,
-  context: ChatConfirmContext | TaskConfirmContext,
+  { agentId, chat }: ChatConfirmContext,
   signal?: AbortSignal,
 ): Confirm {
-  if (!('chat' in context)) return (proposal, key) => confirmForTask(context, proposal, key)
-
-  const { agentId, chat } = context
   return async (proposal, key) => {
     const action = await services.actions.propose(owner, proposal, { key, agentId, chat })
     if (action.status === 'awaiting_review') {
@@ -66,11 +63,14 @@ export function confirmAction(
   }
 }
 
-async function confirmForTask(task: TaskConfirmContext, proposal: ProposalInput, key: string): Promise<ActionRecord> {
-  const action = await task.prepare(proposal, sha256Hex(key))
-  nativeToolCall.getStore()?.(action)
-  if (action.status !== 'succeeded') await task.waiting(action.id)
-  return action
+/** The confirm operation of one run of a task. It never waits: the run ends, and a later one finds the outcome. */
+export function confirmForTask(task: TaskConfirmContext): Confirm {
+  return async (proposal, key) => {
+    const action = await task.prepare(proposal, sha256Hex(key))
+    nativeToolCall.getStore()?.(action)
+    if (action.status !== 'succeeded') await task.waiting(action.id)
+    return action
+  }
 }
 
 /**

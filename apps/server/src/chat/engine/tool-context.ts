@@ -4,15 +4,22 @@ import type { Confirm } from './confirm.ts'
 export interface ToolContext {
   owner: string
   agentId: string
-  /** The chat's thread. A task has none. */
+  /** The chat's thread, or the one that a task reports back to. It is `taskId` that tells a task from a chat. */
   threadId?: string
   taskId?: string
+  /** Of the routine that started the task. */
+  routineId?: string
   /** What a family of tools derives its own request keys from. */
   scope: string
   /** Aborted at every end of the turn or run. */
   signal: AbortSignal
   /** Whether the model takes pictures. */
   vision: boolean
+  /**
+   * The message that this chat turn answers, when the user typed it themselves. Absent in a task, in the thread of a
+   * hand-off and after a notice: a model wrote those, so they are no leave to use a secret or to start a program.
+   */
+  ownWords?: string
   confirm: Confirm
   /** To be awaited before an effect: fails once the turn is over, or the task has lost its lease. */
   before(): Promise<void>

@@ -41,6 +41,7 @@ function setUp(answers: string[] = [], others: Partial<FoldingCollaborators> = {
     },
     models: { resolve: async () => model(128_000) },
     complete,
+    memory: { formMemory: async () => {} },
     ...others,
   })
   const prepare = (messages: ChatMessage[]) => history.prepare({ ...request, messages })

@@ -37,7 +37,7 @@ export interface FoldingCollaborators {
   models: Pick<ModelResolver, 'resolve'>
   complete: Complete
   usage?: Pick<Usage, 'record'>
-  memory?: {
+  memory: {
     formMemory(
       owner: string,
       memory: { content: string; kind: 'episode'; provenance: string },
@@ -184,7 +184,7 @@ export class FoldingHistory {
     const { threads, memory } = this.#with
     const throughMessageId = folded.at(-1)?.id ?? ''
     await threads.saveSummary(threadId, { throughMessageId, content: summary, folded: folded.length })
-    await memory?.formMemory(
+    await memory.formMemory(
       owner,
       { content: head(summary, EPISODE_LENGTH), kind: 'episode', provenance: zhCN.memory.episodeSource },
       { scope: agentScope(agentId), agentId },

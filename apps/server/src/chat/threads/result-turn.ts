@@ -8,7 +8,7 @@ import type { ChatMessage } from '../messages/types.ts'
 import type { NewTurn } from './turn-records.ts'
 import type { SentMessage } from './types.ts'
 
-const isCalledOff = (status: unknown) => status === 'paused' || status === 'cancelled'
+export const isCalledOff = (status: unknown) => status === 'paused' || status === 'cancelled'
 
 export async function hasCalledOffTask(store: Pick<Store, 'listByIds'>, owner: string, turn: NewTurn) {
   const tasks = await store.listByIds(owner, 'tasks', turn.taskIds ?? [])
@@ -16,12 +16,16 @@ export async function hasCalledOffTask(store: Pick<Store, 'listByIds'>, owner: s
 }
 
 /** Calls `stop` when a task of the turn, or another one from its thread, is called off. Answers the way out. */
-export function watchTasks(bus: Pick<EventBus, 'subscribe'>, owner: string, turn: NewTurn, stop: () => void) {
-  const { taskIds, threadId, agentId } = turn
+export function watchTasks(
+  bus: Pick<EventBus, 'subscribe'>,
+  owner: string,
+  { taskIds, threadId, agentId }: Pick<NewTurn, 'taskIds' | 'threadId' | 'agentId'>,
+  stop: (taskId: string) => void,
+) {
   if (!taskIds) return () => {}
   return bus.subscribe(owner, ({ type, data }) => {
     if (type !== 'task.updated' || !isCalledOff(data.status) || data.agentId !== agentId) return
-    if (taskIds.includes(data.id) || (isRecord(data.patch) && data.patch.originThreadId === threadId)) stop()
+    if (taskIds.includes(data.id) || (isRecord(data.patch) && data.patch.originThreadId === threadId)) stop(data.id)
   })
 }
 

@@ -16,7 +16,7 @@ async function setUp(more: Partial<ThreadRouteServices> = {}) {
   const state = { type: EventType.STATE_SNAPSHOT, snapshot: { step: 1 } } as const
   await chat.start('Hi', scripted([...toolCall('c1', { args: { q: 1 }, result: 'seen' }), state, ...text('Hello')]))
     .done
-  const routes = threadRoutes({ ...chat, ...more })
+  const routes = threadRoutes({ ...chat, connections: { cancelForThread: async () => {} }, ...more })
   return { ...chat, call: mountRoutes('/threads', routes).call, stranger: mountRoutes('/threads', routes, 'you').call }
 }
 

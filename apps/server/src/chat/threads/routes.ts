@@ -23,7 +23,7 @@ export interface ThreadRouteServices {
     /** The messages with the steps of their hand-offs among them. */
     shown(owner: string, threadId: string, messages: ChatMessage[]): Promise<ChatMessage[]>
   }
-  connections?: {
+  connections: {
     /** Cancels the thread's connection cards that still wait for the user. */
     cancelForThread(owner: string, threadId: string): Promise<unknown>
   }
@@ -84,7 +84,7 @@ export function threadRoutes({ threads, runner, classmates, connections }: Threa
       // The other half of the stop button. The thread's own turn is stopped through the chat runtime.
       const [owner, threadId] = [c.var.owner, c.req.param('id')]
       await runner.stoppedByUser(owner, threadId)
-      await connections?.cancelForThread(owner, threadId)
+      await connections.cancelForThread(owner, threadId)
       return c.json((await classmates?.stopSent(owner, threadId)) ?? { stopped: 0 })
     })
     .get('/:id/messages', async (c) => {

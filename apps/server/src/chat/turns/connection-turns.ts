@@ -79,7 +79,7 @@ export interface CardDeliveryServices extends Pick<ServerTurnServices, 'agents' 
   mainThread(owner: string, agentId: string): Promise<string>
   /** `card` answers the card as pages may see it. */
   connections: { card(owner: string, cardId: string): Promise<{ state: string }> }
-  extensions?: { getCandidate(owner: string, id: string): Promise<object> }
+  extensions: { getCandidate(owner: string, id: string): Promise<object> }
 }
 
 export interface WaitingTask {
@@ -120,7 +120,7 @@ async function deliverCard(services: CardDeliveryServices, owner: string, task: 
   const connectionCard = await connections.card(owner, id)
   if (connectionCard.state === 'cancelled') return
   const candidateId = task.state?.connectionInstallationId
-  const candidate = typeof candidateId === 'string' ? await extensions?.getCandidate(owner, candidateId) : undefined
+  const candidate = typeof candidateId === 'string' ? await extensions.getCandidate(owner, candidateId) : undefined
   const { messageId } = await runner.appendAssistantMessage(owner, threadId, `${task.title}需要连接服务后继续。`, {
     kind: 'progress',
     taskId: task.id,

@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto'
 import { modelErrorCategory } from '@assistant/domain/model-errors'
 import type { EventBus } from '#core/events/bus.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
-import { head, messageOf } from '#core/util/text.ts'
+import { firstParagraph, head, messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { AgentProfile } from '../agents/profile.ts'
 import type { Agents } from '../agents/registry.ts'
@@ -27,9 +27,9 @@ export interface ServerTurnServices {
   runner: Pick<PgliteAgentRunner, 'run' | 'activity' | 'released' | 'appendAssistantMessage'>
   bus: Pick<EventBus, 'publish'>
   /** Shows a notification on the desktop. */
-  notifier?: { notify(owner: string, notification: ReplyNotification): unknown }
+  notifier: { notify(owner: string, notification: ReplyNotification): unknown }
   /** The queue of background results. It records the replies to them, and notifies the user itself. */
-  proactive?: {
+  proactive: {
     told(thread: { id: string; owner: string; agentId: string }, taskIds: string[], replies: SentMessage[]): unknown
   }
 }
@@ -122,7 +122,7 @@ export function turnContinuation(services: ServerTurnServices): ContinueTurn {
     if (taskIds.length > 0) {
       const replies = [...sent.map((reply) => ({ ...reply, taskIds })), ...taskReplies(added, taskIds)]
       const announced = announceReplies(services, turn, replies)
-      await proactive?.told({ id: threadId, owner, agentId }, taskIds, announced)
+      await proactive.told({ id: threadId, owner, agentId }, taskIds, announced)
       return
     }
     const last = added.at(-1)
@@ -242,8 +242,8 @@ async function notifyReply(
   { name }: AgentProfile,
   { id, role, content }: ChatMessage,
 ): Promise<void> {
-  const [paragraph] = typeof content === 'string' ? content.trim().split(/\n\s*\n/, 1) : []
+  const paragraph = typeof content === 'string' && firstParagraph(content)
   if (role !== 'assistant' || !paragraph || threads.isSent(threadId)) return
   const body = head(paragraph, MAX_NOTIFICATION_LENGTH)
-  await notifier?.notify(owner, { title: name, body, threadId, agentId, messageId: id })
+  await notifier.notify(owner, { title: name, body, threadId, agentId, messageId: id })
 }

@@ -1,26 +1,8 @@
 import { Hono } from 'hono'
 import { z } from 'zod'
-import { available } from '#core/http/available.ts'
 import { readJson } from '#core/http/body.ts'
 import type { AppEnv } from '#core/http/env.ts'
-import { zhCN } from '#i18n/zh-CN/index.ts'
-
-/** The sessions of the remote browser worker. */
-export interface RemoteBrowser<Session> {
-  /** Fails with 404 for what is no session of the owner. */
-  get(owner: string, id: string): Promise<Session>
-  /** Adds the signed links to the session's console and preview. */
-  decorate(owner: string, session: Session): unknown
-  create(owner: string, url: string): Promise<unknown>
-  navigate(owner: string, id: string, url: string): Promise<unknown>
-  close(owner: string, id: string): Promise<unknown>
-  read(owner: string, id: string): Promise<unknown>
-  reopen(owner: string, id: string, url?: string): Promise<unknown>
-  imports(owner: string, id: string): Promise<unknown>
-  preview(owner: string, id: string): Promise<Uint8Array<ArrayBuffer>>
-  console(owner: string, id: string): string | Promise<string>
-  input(owner: string, id: string, event: unknown): Promise<unknown>
-}
+import type { BrowserService } from './service.ts'
 
 const CONSOLE_POLICY =
   "default-src 'self'; img-src 'self' blob:; script-src 'unsafe-inline'; style-src 'unsafe-inline'; connect-src 'self'"
@@ -29,42 +11,35 @@ const urlBody = z.object({ url: z.url().max(4096) })
 const reopenBody = urlBody.partial()
 
 /** Mounted at "/api". */
-export function browserRoutes<Session>(options: { browser?: RemoteBrowser<Session> }): Hono<AppEnv> {
-  const browser = () => available(options.browser, zhCN.computerErrors.browserUnconfigured)
-
+export function browserRoutes({ browser }: { browser: BrowserService }): Hono<AppEnv> {
   return new Hono<AppEnv>()
     .post('/browsers', async (c) => {
       const { url } = await readJson(c, urlBody)
-      return c.json(await browser().create(c.var.owner, url), 201)
+      return c.json(await browser.create(c.var.owner, url), 201)
     })
     .get('/browsers/:id', async (c) => {
-      const session = await browser().get(c.var.owner, c.req.param('id'))
-      return c.json(browser().decorate(c.var.owner, session))
+      const session = await browser.get(c.var.owner, c.req.param('id'))
+      return c.json(browser.decorate(c.var.owner, session))
     })
     .post('/browsers/:id/navigate', async (c) => {
       const { url } = await readJson(c, urlBody)
-      return c.json(await browser().navigate(c.var.owner, c.req.param('id'), url))
+      return c.json(await browser.navigate(c.var.owner, c.req.param('id'), url))
     })
-    .post('/browsers/:id/close', async (c) => c.json(await browser().close(c.var.owner, c.req.param('id'))))
-    .get('/browsers/:id/read', async (c) => c.json(await browser().read(c.var.owner, c.req.param('id'))))
+    .post('/browsers/:id/close', async (c) => c.json(await browser.close(c.var.owner, c.req.param('id'))))
+    .get('/browsers/:id/read', async (c) => c.json(await browser.read(c.var.owner, c.req.param('id'))))
     .post('/browsers/:id/reopen', async (c) => {
       const { url } = reopenBody.parse(JSON.parse((await c.req.text()) || '{}'))
-      return c.json(await browser().reopen(c.var.owner, c.req.param('id'), url))
+      return c.json(await browser.reopen(c.var.owner, c.req.param('id'), url))
     })
-    .post('/browsers/:id/import-downloads', async (c) =>
-      c.json(await browser().imports(c.var.owner, c.req.param('id'))),
-    )
+    .post('/browsers/:id/import-downloads', async (c) => c.json(await browser.imports(c.var.owner, c.req.param('id'))))
     .get('/browsers/:id/preview', async (c) =>
-      c.body(await browser().preview(c.var.owner, c.req.param('id')), 200, { 'Content-Type': 'image/png' }),
+      c.body(await browser.preview(c.var.owner, c.req.param('id')), 200, { 'Content-Type': 'image/png' }),
     )
-    .get('/browsers/:id/console', async (c) => {
-      const id = c.req.param('id')
-      // The page carries a signed link, which only the session's owner may have.
-      await browser().get(c.var.owner, id)
-      return c.html(await browser().console(c.var.owner, id), 200, { 'Content-Security-Policy': CONSOLE_POLICY })
-    })
+    .get('/browsers/:id/console', async (c) =>
+      c.html(await browser.console(c.var.owner, c.req.param('id')), 200, { 'Content-Security-Policy': CONSOLE_POLICY }),
+    )
     .post('/browsers/:id/console', async (c) => {
-      await browser().input(c.var.owner, c.req.param('id'), await c.req.json())
+      await browser.input(c.var.owner, c.req.param('id'), await c.req.json())
       return c.json({ ok: true })
     })
 }

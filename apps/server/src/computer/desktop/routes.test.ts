@@ -23,12 +23,11 @@ test('the frame comes as a picture that can run nothing and is not cached', asyn
 })
 
 test.each([
-  ['another owner', { desktop }, 'guest', 'default'],
-  ['another type', { desktop }, 'local-user', 'animator'],
-  ['an agent without a frame', { desktop }, 'local-user', 'idle'],
-  ['a server without a desktop', {}, 'local-user', 'default'],
-])('%s: no frame', async (_, options, owner, agentId) => {
-  const { call } = mountRoutes('/api', desktopRoutes(options), owner)
+  ['another owner', 'guest', 'default'],
+  ['another type', 'local-user', 'animator'],
+  ['an agent without a frame', 'local-user', 'idle'],
+])('%s: no frame', async (_, owner, agentId) => {
+  const { call } = mountRoutes('/api', desktopRoutes({ desktop }), owner)
   expect(await call('GET', `/api/desktop/screenshot?agentId=${agentId}`)).toEqual({
     status: 404,
     body: { error: zhCN.artifacts.noFrame, code: 'OV-ARTIFACT-404' },

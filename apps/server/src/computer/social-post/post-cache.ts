@@ -2,15 +2,18 @@ const FRESH_MS = 5 * 60_000
 const MAX_POSTS = 200
 
 /**
- * `read`, remembered by URL for a few minutes. Callers share one reading, also while it is pending, so none may
+ * `read`, remembered by URL, for a few minutes unless told otherwise. Callers share one reading, also while it is pending, so none may
  * change the post. A reading that fails is forgotten.
  */
-export function cachedPosts<Post>(read: (url: string) => Promise<Post>): (url: string) => Promise<Post> {
+export function cachedPosts<Post>(
+  read: (url: string) => Promise<Post>,
+  freshMs = FRESH_MS,
+): (url: string) => Promise<Post> {
   const entries = new Map<string, { at: number; post: Promise<Post> }>()
 
   return (url) => {
     const known = entries.get(url)
-    if (known && Date.now() - known.at <= FRESH_MS) return known.post
+    if (known && Date.now() - known.at <= freshMs) return known.post
 
     const entry = { at: Date.now(), post: read(url) }
     // Setting a key again would leave it in its old place, next to be dropped.

@@ -1,13 +1,26 @@
 import { describe, expect, test, vi } from 'vitest'
-import { zhCN } from '#i18n/zh-CN/index.ts'
 import { emptyStore } from '../../../test/database.ts'
 import { mountRoutes } from '../../../test/routes.ts'
 import { type WorkspaceRoutesOptions, workspaceRoutes } from './routes.ts'
 
 async function setUp(options: Partial<WorkspaceRoutesOptions<string>> = {}) {
   const store = await emptyStore()
-  return { store, ...mountRoutes('/api', workspaceRoutes({ config: { mode: 'live' }, store, ...options }), 'ann') }
+  const browser = { reachable: async () => false, decorate: String }
+  const routes = workspaceRoutes({
+    config: { mode: 'live' },
+    store,
+    browser,
+    workspace: echoingWorkspace(),
+    google: signIn(),
+    ...options,
+  })
+  return { store, ...mountRoutes('/api', routes, 'ann') }
 }
+
+const signIn = () => ({
+  connect: vi.fn(async () => ({ url: 'https://consent.example' })),
+  disconnect: vi.fn(async () => {}),
+})
 
 /** Answers every read with what it was asked. */
 function echoingWorkspace(browserStatus = 'connected') {
@@ -59,19 +72,13 @@ describe('reading', () => {
     ['GET', '/api/calendars', undefined, 200, ['ann']],
     ['GET', '/api/mail/threads/t1', undefined, 200, ['ann', 't1']],
     ['POST', '/api/mail/import-attachment', { reference: 'm:a:f.pdf' }, 201, ['ann', 'm:a:f.pdf']],
-  ])('%s %s asks for its owner, and is not set up without a workspace', async (method, path, sent, status, body) => {
-    const [present, absent] = [await setUp({ workspace: echoingWorkspace() }), await setUp()]
-    expect(await present.call(method, path, sent)).toEqual({ status, body })
-    expect(await absent.call(method, path, sent)).toMatchObject({ status: 503, body: { error: zhCN.server.notSetUp } })
+  ])('%s %s asks for its owner', async (method, path, sent, status, body) => {
+    const { call } = await setUp()
+    expect(await call(method, path, sent)).toEqual({ status, body })
   })
 })
 
 describe('the Google connection', () => {
-  const signIn = () => ({
-    connect: vi.fn(async () => ({ url: 'https://consent.example' })),
-    disconnect: vi.fn(async () => {}),
-  })
-
   test('in sample mode it is a switch, and every connecting is a new connection', async () => {
     const google = signIn()
     const { call, store } = await setUp({ config: { mode: 'sample' }, google })
@@ -100,13 +107,5 @@ describe('the Google connection', () => {
     expect(google.connect.mock.calls.flat()).toEqual(['ann', false, 'ann', true])
     expect(google.disconnect.mock.calls).toEqual([['ann']])
     expect(await store.list('ann', 'settings')).toEqual([])
-  })
-
-  test.each(['connect', 'disconnect'])('in live mode without a sign-in service, %s is not set up', async (path) => {
-    const { call } = await setUp()
-    expect(await call('POST', `/api/google/${path}`, { capability: 'read' })).toEqual({
-      status: 503,
-      body: { error: zhCN.server.googleNotConfigured, code: 'OV-GEN-503' },
-    })
   })
 })

@@ -216,4 +216,17 @@ export const migrations: readonly Migration[] = [
     `create index if not exists routine_events_waiting on routine_events (owner, routine_id, received_at)
       where consumed_at is null`,
   ],
+  // 28: what maintenance and the agents' activity look for, however many tasks have finished
+  [
+    `create index if not exists tasks_unpublished on records (updated_at)
+      where kind = 'tasks' and data->>'outcomePublished' is distinct from 'true'`,
+    `create index if not exists tasks_recent on records (owner, agent_id, (data->>'updatedAt') collate "C")
+      where kind = 'tasks'`,
+    `create index if not exists tasks_of_mail on records (owner, (data->'input'->>'messageId')) where kind = 'tasks'`,
+    `create index if not exists records_model_call_age on records (updated_at) where kind = 'model-call-usage'`,
+    'create index if not exists run_usage_age on run_usage (created_at)',
+    'create index if not exists routine_runs_age on routine_runs (started_at)',
+    'create index if not exists routine_runs_task on routine_runs (task_id)',
+    'create index if not exists proactive_age on proactive_messages ((coalesce(announced_at, dropped_at)))',
+  ],
 ]

@@ -14,7 +14,7 @@ export interface EventPayloads {
   'classmate.updated': { threadId: string; agentId: string; runId: string; status: string; step?: unknown }
   'memory.updated': { threadId?: string; agentId?: string; messageId?: string; ids: readonly string[] }
   'task.updated': { id: string; status: string; title: string; agentId: string; patch: object }
-  'routine.fired': { routineId: string; name: string; taskId: string; agentId: string }
+  'routine.fired': { routineId: string; name: string; taskId: string | null; agentId: string }
   notification: { id: string; title: string; body: string; taskId?: string; agentId?: string }
   'feed.updated': { id: string; running: boolean }
   'command.output': { runId: string; agentId: string; chunk: string; done?: boolean; status?: string }

@@ -105,7 +105,13 @@ it.each([
 describe('file routes', () => {
   async function api() {
     const { files, config, auth, onDisk } = await library()
-    const app = createHttpApp({ config, auth, agentConfigured: () => true, routes: [['/api', fileRoutes({ files })]] })
+    const app = createHttpApp({
+      config,
+      auth,
+      agentConfigured: () => true,
+      google: { callback: async () => {} },
+      routes: [['/api', fileRoutes({ files })]],
+    })
     const headers = { Authorization: `Bearer ${(await auth.session()).token}` }
     const post = (path: string, body: FormData | string) => app.request(path, { method: 'POST', headers, body })
     return { app, files, post, onDisk }

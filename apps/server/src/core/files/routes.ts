@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { AppError } from '../errors.ts'
 import { readJson } from '../http/body.ts'
+import { inlineDisposition } from '../http/disposition.ts'
 import type { AppEnv } from '../http/env.ts'
 import type { Files } from './files.ts'
 
@@ -22,7 +23,7 @@ export function fileRoutes({ files }: { files: Pick<Files, 'import' | 'get' | 'b
       const { id, name } = await files.get(c.var.owner, c.req.param('id'))
       return c.body(await files.bytes(c.var.owner, id), 200, {
         'Content-Type': 'application/pdf',
-        'Content-Disposition': `inline; filename*=UTF-8''${encodeURIComponent(name)}`,
+        'Content-Disposition': inlineDisposition(name),
       })
     })
     .post('/files/:id/fill', async (c) => {

@@ -24,7 +24,14 @@ async function setUp(
   const log = captureLog()
   const config = testConfig({ accessKey })
   const auth = await createAuth(await emptyStore(), config)
-  const app = createHttpApp({ config, auth, agentConfigured: () => true, routes: [['/api', routes]], ...options })
+  const app = createHttpApp({
+    config,
+    auth,
+    agentConfigured: () => true,
+    google: { callback: async () => {} },
+    routes: [['/api', routes]],
+    ...options,
+  })
   const { token } = await auth.session(accessKey)
   const signedIn = (path: string, init: RequestInit = {}) =>
     app.request(path, { ...init, headers: { Authorization: `Bearer ${token}`, ...init.headers } })

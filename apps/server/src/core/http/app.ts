@@ -25,7 +25,7 @@ export interface HttpAppOptions {
   agentConfigured(owner: string): boolean | Promise<boolean>
   /** Readies the owner's workspace at every sign-in. */
   onSignIn?(owner: string): Promise<void>
-  google?: GoogleSignIn
+  google: GoogleSignIn
   /** Mounted at "/hooks". No session and no `owner`: each receiver checks a key of its own. */
   webhooks?: Hono<AppEnv>
   /** Authenticated route modules, in the order in which they are tried. */

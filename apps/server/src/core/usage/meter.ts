@@ -45,6 +45,7 @@ export function callKey({ modelCallId, attempt }: ModelCallRow): string {
 export class ModelCallMeter {
   readonly #model: string
   readonly #report: OnUsage
+  readonly #purpose: string
   readonly #rows: ModelCallRow[] = []
   /** Bodies are measured when their row is first reported: for a long history that would hold up the first word. */
   readonly #unmeasured = new Map<ModelCallRow, string>()
@@ -53,8 +54,9 @@ export class ModelCallMeter {
   readonly #pendingReports = new Set<Promise<void>>()
   #step = randomUUID()
 
-  constructor(model: string, report: OnUsage) {
+  constructor(model: string, report: OnUsage, purpose = 'model') {
     this.#model = model
+    this.#purpose = purpose
     this.#report = report
   }
 
@@ -113,7 +115,7 @@ export class ModelCallMeter {
       modelCallId: this.#step,
       attempt: this.#attempts().length + 1,
       model: this.#model,
-      purpose: 'model',
+      purpose: this.#purpose,
       state: 'pending',
       httpStatus: null,
       providerRequestId: null,

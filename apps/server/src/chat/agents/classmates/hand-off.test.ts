@@ -123,10 +123,10 @@ describe('its result', () => {
     expect(room.told.map(({ data }) => data.status)).toEqual(['running', 'done'])
   })
 
-  test('needs neither the worker nor a queue to end the hand-off', async () => {
-    const room = await classroom([saying('好')], { worker: false, proactive: undefined })
+  test('needs no worker to end the hand-off', async () => {
+    const room = await classroom([saying('好')], { worker: false })
     await room.send()
-    expect(await room.outcome()).toEqual(['done'])
+    expect(await room.outcome()).toEqual(done('好'))
   })
 })
 

@@ -33,8 +33,7 @@ export interface HandOffServices {
   agents: Pick<Agents, 'get'>
   actions: Pick<ActionService, 'chatActions' | 'expireIfDue' | 'withdraw'>
   makeAgent(owner: string, profile: AgentProfile): Promise<Agent>
-  /** Without it a hand-off ends all the same, but nothing wakes the sender. */
-  proactive?: ResultQueue
+  proactive: ResultQueue
   /** How long a turn that is due may fail to come before the hand-off is given up. */
   patienceMs?: number
   /** How often a waiting hand-off looks for what sends no notice, and how soon a failed step is tried again. */
@@ -299,7 +298,7 @@ export class HandOff {
     const { agents, proactive } = this.#services
     const { id, agentId, parentThreadId, parentAgentId } = this.run
     const title = zhCN.agents.runTitle(await nameOf(agents, this.owner, agentId), this.run.title)
-    await proactive?.enqueue(this.owner, parentThreadId, {
+    await proactive.enqueue(this.owner, parentThreadId, {
       key: `classmate:${id}`,
       taskId: id,
       agentId: parentAgentId,

@@ -5,9 +5,9 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { commandProposal } from '../../../../test/actions.ts'
 import { forever, type StandInTurn, type TurnScript } from '../../../../test/codex.ts'
 import { codexBench, eventually, told } from '../../../../test/codex-bench.ts'
-import { confirmAction } from '../../engine/confirm.ts'
+import { confirmForTask } from '../../engine/confirm.ts'
 
-const BUY = { id: 'c1', type: 'commandExecution', command: 'buy it', cwd: '/' }
+const BUY = { id: 'c1', type: 'commandExecution', command: 'mas purchase 1', cwd: '/' }
 const ALLOWED = { hookEventName: 'PreToolUse' }
 const REFUSED = { permissionDecision: 'deny', permissionDecisionReason: '这项操作未获批准，没有执行。' }
 
@@ -40,7 +40,7 @@ test.each([
   expect(await storedActions()).toMatchObject([
     {
       ...expected,
-      data: { command: 'buy it', cwd: home, reason: 'costly。' },
+      data: { command: 'mas purchase 1', cwd: home, reason: '涉及付款或下单。' },
       chat: { continuedAt: expect.any(String) },
     },
   ])
@@ -155,8 +155,8 @@ test('Codex may not end its turn over a tool’s open approval, and is sent back
 })
 
 test('a task leaves its card for the server to run, and ends', async () => {
-  const { chat, actions, runtime, storedActions, home } = await codexBench()
-  const confirm = confirmAction(runtime.services, owner, {
+  const { chat, actions, storedActions, home } = await codexBench()
+  const confirm = confirmForTask({
     prepare: (proposal, key) => actions.propose(owner, proposal, { key, taskId: 'task' }),
     waiting() {},
   })
@@ -174,5 +174,11 @@ test('a task leaves its card for the server to run, and ends', async () => {
   expect(told(events).at(-1)).toContain('waiting_approval')
   const [action] = await storedActions()
   expect(action?.status).toBe('awaiting_review')
-  expect(action?.data).toEqual({ command: 'buy it', cwd: home, reason: 'costly。', agentId: 'default', taskId: 'task' })
+  expect(action?.data).toEqual({
+    command: 'mas purchase 1',
+    cwd: home,
+    reason: '涉及付款或下单。',
+    agentId: 'default',
+    taskId: 'task',
+  })
 })

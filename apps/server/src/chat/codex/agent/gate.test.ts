@@ -1,11 +1,13 @@
 import { mkdirSync, symlinkSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
+import { codexPolicy } from '#computer/host/codex-policy.ts'
 import { settlesWithin } from '#core/util/abort.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { forever, type StandInTurn } from '../../../../test/codex.ts'
-import { codexBench, testPolicy } from '../../../../test/codex-bench.ts'
-import { testConfig } from '../../../../test/config.ts'
+import { codexBench } from '../../../../test/codex-bench.ts'
+import { temporaryFolder, testConfig } from '../../../../test/config.ts'
+import { MAC_PROGRAMS } from '../../../../test/mac/index.ts'
 
 const ALLOWED = { hookEventName: 'PreToolUse' }
 const denied = (reason: unknown) => ({ ...ALLOWED, permissionDecision: 'deny', permissionDecisionReason: reason })
@@ -25,13 +27,13 @@ const ALONE = { native: undefined }
 
 test('commands are judged by the policy and by the paths that they name', async () => {
   const { chat, home } = await codexBench()
-  mkdirSync(join(home, 'Keychains'))
-  symlinkSync(join(home, 'Keychains'), join(home, 'link'))
+  mkdirSync(join(home, 'Library/Keychains'), { recursive: true })
+  symlinkSync(join(home, 'Library/Keychains'), join(home, 'link'))
   const cases: [string, object][] = [
     ['ls /usr ./new/file >/dev/null https://a.invalid/../../app/data', ALLOWED],
-    ['csrutil disable', denied('forbidden')],
-    ['buy it', denied('costly')],
-    ['cat ~/Keychains/login', denied(protectedPath(`${home}/Keychains/login`))],
+    ['csrutil disable', denied(zhCN.policy.sip)],
+    ['mas purchase 1', denied(zhCN.policy.payment)],
+    ['cat ~/Library/Keychains/login', denied(protectedPath(`${home}/Library/Keychains/login`))],
     ['cat link/login', denied(protectedPath(`${home}/link/login`))],
     ['cat "$HOME/app/data/a key"', denied(protectedPath(`${home}/app/data/a key`))],
     ['tar --file=app/data/x', denied(protectedPath(`${home}/app/data/x`))],
@@ -44,30 +46,33 @@ test('commands are judged by the policy and by the paths that they name', async 
     expect(await use(turn, 'shell', { command: 'ls' }, { cwd: `${home}/link` })).toEqual(
       denied(protectedPath(`${home}/link`)),
     )
-    expect(await use(turn, 'shell', { command: 'ls' }, { cwd: 'here' })).toEqual(denied('not absolute'))
-    expect(await use(turn, 'shell', { command: ['csrutil', 'disable'] })).toEqual(denied('forbidden'))
+    expect(await use(turn, 'shell', { command: 'ls' }, { cwd: 'here' })).toEqual(
+      denied(zhCN.computerHost.notAbsolute('here')),
+    )
+    expect(await use(turn, 'shell', { command: ['csrutil', 'disable'] })).toEqual(denied(zhCN.policy.sip))
     expect(await use(turn, 'shell', { command: 'ls', cmd: 'csrutil disable' })).toEqual(denied(expect.any(String)))
     expect(await use(turn, 'shell', { command: ['csrutil', 1] })).toEqual(denied(expect.any(String)))
     expect(await use(turn, 'mcp__orvanel__run', { command: 'csrutil disable' })).toEqual(ALLOWED)
     expect(await use(turn, 'update_plan', {})).toEqual(ALLOWED)
     expect(await turn.askToRun('ls', 'same')).toEqual(ALLOWED)
-    expect(await turn.askToRun('csrutil disable', 'same')).toEqual(denied('forbidden'))
+    expect(await turn.askToRun('csrutil disable', 'same')).toEqual(denied(zhCN.policy.sip))
   }, ALONE).done
   expect(failure).toBeUndefined()
 })
 
 test('a removal runs only as a move to the Trash', async () => {
-  const { chat } = await codexBench()
+  const { chat, home } = await codexBench()
+  const trashed = `${MAC_PROGRAMS.trash} '${home}/a'`
   await chat(async (turn) => {
     expect(await use(turn, 'exec', { cmd: 'rm a', tty: true }, { tool_use_id: 'c1' })).toEqual({
       ...ALLOWED,
       permissionDecision: 'allow',
-      updatedInput: { cmd: 'trash a', tty: true },
+      updatedInput: { cmd: trashed, tty: true },
     })
     expect(await use(turn, 'exec', { command: 'rm a', cmd: null })).toMatchObject({
-      updatedInput: { command: 'trash a' },
+      updatedInput: { command: trashed },
     })
-    expect(await request(turn, 'commandExecution', { itemId: 'c1', command: 'sh -c "trash a"' })).toBe('accept')
+    expect(await request(turn, 'commandExecution', { itemId: 'c1', command: `sh -c "${trashed}"` })).toBe('accept')
     expect(await request(turn, 'commandExecution', { itemId: 'c2', command: ['rm', 'a'] })).toBe('decline')
   }, ALONE).succeeded()
 })
@@ -75,7 +80,7 @@ test('a removal runs only as a move to the Trash', async () => {
 test('the computer service’s own decision refuses a folder and words the move to the Trash', async () => {
   const commandDecision = async (_command: string, cwd: string) =>
     cwd === '/' ? undefined : ({ decision: 'allow', run: 'its own' } as const)
-  const { chat } = await codexBench({ policy: { ...testPolicy('/nobody'), commandDecision } })
+  const { chat } = await codexBench({ policy: codexPolicy(temporaryFolder(), commandDecision) })
   await chat(async (turn) => {
     expect(await use(turn, 'shell', { command: 'ls' }, { cwd: '/' })).toEqual(denied(protectedPath('/')))
     expect(await turn.askToRun('rm a')).toMatchObject({ updatedInput: { command: 'its own' } })
@@ -88,10 +93,12 @@ test('patches stay inside the roots and away from what is protected', async () =
   const cases: [string, object][] = [
     ['*** Add File: notes/new.md\n+text\n*** Delete File: old.md', ALLOWED],
     ['*** Add File: /elsewhere/x', denied(outsideRoots('/elsewhere/x', [home]))],
-    ['*** Update File: a\r\n*** Move to: ~/Keychains/a\r\n', denied(protectedPath(`${home}/Keychains/a`))],
+    [
+      '*** Update File: a\r\n*** Move to: ~/Library/Keychains/a\r\n',
+      denied(protectedPath(`${home}/Library/Keychains/a`)),
+    ],
     ['*** Add File: dangling', denied(outsideRoots(`${home}/dangling`, [home]))],
     ['*** Delete File: app', denied(zhCN.policy.removeRoot)],
-    ['*** Delete File: ledger', denied('costly')],
     ['no path at all', denied(expect.stringContaining('路径'))],
   ]
   await chat(async (turn) => {
@@ -111,7 +118,7 @@ test('Codex’s own approval requests get the same policy', async () => {
     ['fileChange', { itemId: 'd', changes: [{ path: 'app', kind: 'update' }] }, 'accept'],
     ['fileChange', { itemId: 'e', changes: [{ path: 'app', kind: 'delete' }] }, 'decline'],
     ['fileChange', { itemId: 'f', changes: { app: { type: 'delete' } } }, 'decline'],
-    ['fileChange', { itemId: 'g', changes: { 'a\n/../Keychains/x': { type: 'add' } } }, 'decline'],
+    ['fileChange', { itemId: 'g', changes: { 'a\n/../Library/Keychains/x': { type: 'add' } } }, 'decline'],
     ['fileChange', { itemId: 'h' }, 'decline'],
     ['fileChange', { itemId: 'seen by the hook' }, 'accept'],
   ] as const
@@ -127,7 +134,6 @@ test('Codex’s own approval requests get the same policy', async () => {
 })
 
 test.each([
-  ['without a policy', () => ({ policy: undefined }), expect.stringContaining('安全规则')],
   ['with the computer off', () => ({ config: testConfig({ computerEnabled: false }) }), disabled],
   ['with another computer', () => ({ config: testConfig({ computerProvider: 'docker' }) }), disabled],
 ])('%s everything is declined', async (_when, overrides, reason) => {
@@ -162,7 +168,7 @@ test('a hook that is cut off while the user is asked stops Codex and takes the c
   const { chat, card, storedActions } = await codexBench()
   const { failure } = await chat(async (turn) => {
     const hook = new AbortController()
-    const body = JSON.stringify({ hook_event_name: 'PreToolUse', tool_input: { command: 'buy it' } })
+    const body = JSON.stringify({ hook_event_name: 'PreToolUse', tool_input: { command: 'mas purchase 1' } })
     fetch(turn.bridgeUrl.replace(/mcp$/, 'policy'), { method: 'POST', body, signal: hook.signal }).catch(() => {})
     await card()
     hook.abort()

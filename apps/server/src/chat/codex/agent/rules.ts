@@ -1,5 +1,6 @@
 /** What the policy says to a command or a file change. Whatever it forbids fails with a `Denial`. */
 import { resolve } from 'node:path'
+import { quoted } from '#core/util/shell.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { PolicyDecision } from '../host-policy.ts'
 import { Denial, type HostAccess } from './host-access.ts'
@@ -19,8 +20,8 @@ export async function ruleOnCommand(access: HostAccess, command: string, folder:
   const { policy, dangerousRoots: roots } = access
   const { home } = policy
   const cwd = await access.check(folder)
-  const onHost = await policy.commandDecision?.(command, folder)
-  if (policy.commandDecision && !onHost) throw new Denial(zhCN.computerHost.protectedPath(folder))
+  const onHost = await policy.commandDecision(command, folder)
+  if (!onHost) throw new Denial(zhCN.computerHost.protectedPath(folder))
 
   const decision = policy.decideCommand(command, { home, cwd, roots })
   if (decision.decision !== 'deny') {
@@ -28,8 +29,7 @@ export async function ruleOnCommand(access: HostAccess, command: string, folder:
   }
   if (decision.decision !== 'trash') return rulingOf(decision, cwd)
 
-  const trash = onHost ?? policy.hostCommandPolicy(home, roots).decide(command, cwd)
-  return trash.decision === 'allow' && trash.run ? { verdict: 'rewrite', run: trash.run, cwd } : mustAsk(trash, cwd)
+  return onHost.decision === 'allow' && onHost.run ? { verdict: 'rewrite', run: onHost.run, cwd } : mustAsk(onHost, cwd)
 }
 
 export async function ruleOnChanges(access: HostAccess, changes: FileChange[], folder: string): Promise<Ruling> {
@@ -38,7 +38,7 @@ export async function ruleOnChanges(access: HostAccess, changes: FileChange[], f
   const cwd = await access.check(folder)
   if (changes.length === 0) throw new Denial('这次文件修改没有写明路径，没有执行。')
   for (const { path, deletes } of changes) {
-    if (deletes && policy.reachesRoot(path, home, folder, roots)) throw new Denial(zhCN.policy.removeRoot)
+    if (deletes && policy.reachesRoot(path, { home, cwd: folder, roots })) throw new Denial(zhCN.policy.removeRoot)
     await access.check(resolve(folder, policy.expandHome(path, home)), { insideRoots: true })
   }
 
@@ -72,8 +72,4 @@ function pathWords(command: string): string[] {
   return (command.match(/'[^']*'|"[^"]*"|\S+/g) ?? [])
     .map((word) => word.replace(/^(>>?|<|--?[\w-]+=)/, '').replace(/^['"]|['"]$/g, ''))
     .filter((word) => /^(~|\$HOME|\.env$)|\//.test(word) && !/^https?:\/\//.test(word) && word !== '/dev/null')
-}
-
-function quoted(path: string): string {
-  return `'${path.replaceAll("'", "'\\''")}'`
 }

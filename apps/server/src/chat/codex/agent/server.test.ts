@@ -49,7 +49,7 @@ test('a page can follow a turn in which Codex uses our tools and is refused a co
   const todos = [{ content: 'Pack', status: 'pending' }]
   const run = await send('Plan it', async (turn) => {
     turn.notify('item/agentMessage/delta', { itemId: 'm1', delta: 'On it' })
-    expect(await turn.askToRun('ls', 'c1')).toMatchObject({ permissionDecision: 'deny' })
+    expect(await turn.askToRun('csrutil disable', 'c1')).toMatchObject({ permissionDecision: 'deny' })
     await turn.callTool('todo_write', { todos })
     turn.begin({ id: 'f1', type: 'fileChange', changes: [] })
     turn.say('Done', 'm2')

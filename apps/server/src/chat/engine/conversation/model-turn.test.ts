@@ -196,7 +196,9 @@ describe('what a family is given', () => {
   })
 
   it('ends the turn at a card that waits for the user', async () => {
-    const extensions: ToolFamilies['extensions'] = { tools: ({ onWaiting }) => [tool('install_extension', onWaiting)] }
+    const extensions: ToolFamilies['extensions'] = {
+      tools: ({ onWaiting }) => [tool('install_extension', () => onWaiting({ id: 'card' }))],
+    }
     const chat = await chatWith([calling('install_extension')], { families: { extensions } })
     await chat.store.put(OWNER, 'chat-result-owed', { id: THREAD, owed: true })
 
@@ -248,4 +250,15 @@ describe('folding', () => {
       ['Folded after 3'],
     ])
   })
+})
+
+it.each([
+  ['the user typed', THREAD, user('Run it'), 'Run it'],
+  ['a classmate handed over', 'handed', user('Run it'), undefined],
+  ['the system wrote', THREAD, { ...user('Run it'), metadata: { kind: 'system' } }, undefined],
+] as const)('tools take a message that %s for the own words of the user, or not', async (_, threadId, last, words) => {
+  const tools = vi.fn<NonNullable<ToolFamilies['todos']>['tools']>(() => [])
+  const chat = await chatWith(['ok'], { classmates: () => classmatesWith('handed'), families: { todos: { tools } } })
+  await chat.turn({ threadId, messages: [user('Earlier', 'u0'), last] })
+  expect(tools.mock.calls.map(([turn]) => turn.ownWords)).toEqual([words])
 })

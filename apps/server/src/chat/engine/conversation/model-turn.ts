@@ -12,7 +12,7 @@ import { orElse } from './or-else.ts'
 import type { ConversationServices } from './services.ts'
 import { systemPrompt } from './system-prompt.ts'
 import { chatTools } from './tools/index.ts'
-import type { ToolTurn, Turn } from './turn.ts'
+import { ownWordsOf, type ToolTurn, type Turn } from './turn.ts'
 import { turnContext, withTurnContext } from './turn-context.ts'
 
 export const CHAT_MAX_STEPS = 5000
@@ -41,7 +41,7 @@ export async function modelTurn(
   const { owner, agentId, threadId, signal } = turn
   const { chat } = models
   let waitingForUser = false
-  const toolTurn = forTools(services, turn, chat, () => {
+  const toolTurn = forTools(services, turn, input, chat, () => {
     waitingForUser = true
   })
 
@@ -100,6 +100,7 @@ export async function modelTurn(
 function forTools(
   services: ConversationServices,
   turn: Turn,
+  input: RunInput,
   chat: AgentModels['chat'],
   onWaiting: () => void,
 ): ToolTurn {
@@ -111,6 +112,7 @@ function forTools(
     ...turn,
     scope: `chat:${turn.key}`,
     vision: visionOf(chat),
+    ownWords: ownWordsOf(input, { sent: services.classmates?.().isSent(threadId) ?? false }),
     confirm: confirmAction(services, owner, origin, waitsForDecision ? signal : undefined),
     before: async () => signal.throwIfAborted(),
     onWaiting,

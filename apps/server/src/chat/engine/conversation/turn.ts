@@ -56,6 +56,12 @@ export function userTextOf(input: RunInput): string {
   return typeof content === 'string' ? content : ''
 }
 
+/** See `ToolContext.ownWords`. In the thread of a hand-off (`sent`) the "user" is the classmate who sent it. */
+export function ownWordsOf(input: RunInput, { sent }: { sent: boolean }): string | undefined {
+  const message = lastUserMessage(input)
+  return message && isFromUser(message) && !sent ? userTextOf(input) : undefined
+}
+
 /** False for a turn that a notice of the system began, or that goes on with earlier work. */
 export function userJustSpoke({ messages }: RunInput): boolean {
   const last = messages.at(-1)

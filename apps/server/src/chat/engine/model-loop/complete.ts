@@ -9,12 +9,13 @@ import type { CompleteOptions } from './types.ts'
 /** One call without tools. It answers the whole text, or fails with a `RunError`, also when the time is up. */
 export async function complete(model: ResolvedModel, { timeoutMs, ...options }: CompleteOptions): Promise<string> {
   const timeout = new AbortController()
-  const { signal } = timeout
+  const signal = AbortSignal.any([timeout.signal, ...(options.signal ? [options.signal] : [])])
   const timer = setTimeout(() => timeout.abort(new Error('模型回答超时。')), timeoutMs)
   try {
     if (model.service === 'codex') return await codexComplete(model, { ...options, signal })
     return await generate(model, options, signal)
   } catch (error) {
+    options.signal?.throwIfAborted()
     throw modelFailure(signal.aborted ? signal.reason : error)
   } finally {
     clearTimeout(timer)
@@ -25,7 +26,7 @@ async function generate(model: ResolvedModel, options: Omit<CompleteOptions, 'ti
   const redact = (text: string) => model.redactCredentials?.(text) ?? text
   const question = { id: 'prompt', role: 'user', content: redact(options.prompt) } as const
   const prompt = toPrompt(redact(options.system), [question], model.profile)
-  const meter = options.onUsage && new ModelCallMeter(model.profile.model, options.onUsage)
+  const meter = options.onUsage && new ModelCallMeter(model.profile.model, options.onUsage, options.purpose)
   try {
     const provider = await adapter(model, { meter })
     const { content, finishReason, usage } = await provider.doGenerate({ prompt, abortSignal })

@@ -35,6 +35,10 @@ export interface CompleteOptions {
   system: string
   prompt: string
   timeoutMs: number
+  /** Ends the call, which then fails with the signal's reason. */
+  signal?: AbortSignal
+  /** What its rows in the usage say that it was for. */
+  purpose?: string
   onUsage?(report: UsageReport): void | Promise<void>
 }
 

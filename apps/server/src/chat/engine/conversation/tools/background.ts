@@ -38,7 +38,7 @@ export interface BackgroundWork {
 
 export type Artifact = z.output<typeof artifactParameters>
 
-const artifactParameters = z.object({
+export const artifactParameters = z.object({
   kind: z.enum(['plan', 'comparison', 'report']),
   title: z.string().max(160),
   summary: z.string().max(4000),

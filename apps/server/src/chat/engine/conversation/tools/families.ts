@@ -1,30 +1,42 @@
-/** The tools that other parts of the system make themselves. A turn only asks for them, and gives each family its place. */
+/** The tools that other parts of the system make themselves. A turn or a task only asks for them, and gives each its place. */
 import type { EventBus } from '#core/events/bus.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ForwardedProps } from '../../agent.ts'
 import type { ToolDefinition } from '../../tool.ts'
+import type { ToolContext } from '../../tool-context.ts'
 import type { ToolTurn, Turn } from '../turn.ts'
 
-export interface ToolFamily<Given = ToolTurn> {
+export interface ToolFamily<Given = FamilyContext> {
   tools(turn: Given): ToolDefinition[] | Promise<ToolDefinition[]>
   /** What the model has to know to use them. */
-  prompt?(turn: Turn): string | Promise<string>
+  prompt?(turn: Request): string | Promise<string>
 }
 
-type WithoutPrompt = Pick<ToolFamily, 'tools'>
+/** What is being answered. For a task the words are its prompt, and the message's id is "task:<its id>". */
+interface Request
+  extends Pick<ToolContext, 'owner' | 'agentId' | 'threadId' | 'taskId' | 'signal'>,
+    Pick<Turn, 'profile' | 'userMessageId' | 'userText'> {}
+
+/** What a chat turn and a task's run both give to the families that they share. */
+export interface FamilyContext extends ToolContext, Request {
+  /** Says that a connection card waits for the user, which ends the turn or run. Await it: a task may refuse the card. */
+  onWaiting(card: { id: string }, installationId?: string): void | Promise<void>
+}
+
+type WithoutPrompt<Given = FamilyContext> = Pick<ToolFamily<Given>, 'tools'>
 
 /** Unless it says otherwise, a family that fails, fails the turn. */
 export interface ToolFamilies {
   computer?: ToolFamily
   /** Its prompt depends on the user's words, so it joins the turn's context. The turn can go without that prompt. */
   memory?: ToolFamily<MemoryTurn>
-  routines?: WithoutPrompt
+  routines?: WithoutPrompt<ToolTurn>
   skills?: ToolFamily
   /** Searching and reading earlier conversations. */
   conversations?: WithoutPrompt
-  todos?: WithoutPrompt
+  todos?: WithoutPrompt<ToolTurn>
   /** The turn can go without its tools, and without its prompt. */
   mcp?: ToolFamily
   extensions?: WithoutPrompt
@@ -36,7 +48,7 @@ export interface ToolFamilies {
   desktop?: Desktop
 }
 
-export interface MemoryTurn extends ToolTurn {
+export interface MemoryTurn extends FamilyContext {
   onSaved(memory: { id: string }): void
   onForgotten(id: string): void
 }
@@ -51,8 +63,18 @@ export interface Desktop {
   ): DesktopLease
 }
 
-export interface DesktopLease extends WithoutPrompt {
+export interface DesktopLease extends WithoutPrompt<ToolTurn> {
   release(reason: 'complete' | 'cancelled'): Promise<void>
+}
+
+// Both are async so that a family that throws at once leaves none of the others' failures unhandled.
+
+export async function toolsOf<Given>(family: WithoutPrompt<Given> | undefined, turn: Given): Promise<ToolDefinition[]> {
+  return family?.tools(turn) ?? []
+}
+
+export async function pieceOf(family: Pick<ToolFamily, 'prompt'> | undefined, turn: Request): Promise<string> {
+  return family?.prompt?.(turn) ?? ''
 }
 
 /** Tells the owner's pages of each memory that the turn saves or forgets. */

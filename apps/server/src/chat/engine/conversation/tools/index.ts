@@ -9,7 +9,7 @@ import type { ToolTurn } from '../turn.ts'
 import { handOffsOf, sendToAgent, updateProfile } from './agents.ts'
 import { cancelPendingAction } from './approvals.ts'
 import { agentStatus, createGoal, delegateTask, saveArtifact, watchPage } from './background.ts'
-import { announcingMemories, leaseDesktop, type ToolFamily } from './families.ts'
+import { announcingMemories, leaseDesktop, pieceOf, toolsOf } from './families.ts'
 import { fillPdf, importPdf, inspectPdf } from './pdf.ts'
 import { sendMessageTool, wakeResults } from './send-message.ts'
 import { browseWeb, searchWeb } from './web.ts'
@@ -81,14 +81,4 @@ export async function chatTools(
   ])
   const tools = listed.flatMap((entry) => entry ?? [])
   return { tools: toolsFor('chat', tools), prompts: { computer, desktopProblem, mcp, skills } }
-}
-
-// Both are async so that a family that throws at once leaves none of the others' failures unhandled.
-
-async function toolsOf<Given>(family: ToolFamily<Given> | undefined, turn: Given): Promise<ToolDefinition[]> {
-  return family?.tools(turn) ?? []
-}
-
-async function pieceOf(family: ToolFamily | undefined, turn: ToolTurn): Promise<string> {
-  return family?.prompt?.(turn) ?? ''
 }

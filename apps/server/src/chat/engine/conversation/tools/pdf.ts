@@ -9,9 +9,11 @@ import type { Workspace } from './workspace.ts'
 
 export type PdfLibrary = Pick<Files, 'get' | 'fill'>
 
-const importParameters = z.object({ reference: z.string().min(1).max(1000) })
-const inspectParameters = z.object({ fileId: z.string().min(1).max(500) })
-const fillParameters = inspectParameters.extend({ fields: z.record(z.string(), z.union([z.string(), z.boolean()])) })
+export const importParameters = z.object({ reference: z.string().min(1).max(1000) })
+export const inspectParameters = z.object({ fileId: z.string().min(1).max(500) })
+export const fillParameters = inspectParameters.extend({
+  fields: z.record(z.string(), z.union([z.string(), z.boolean()])),
+})
 
 export function importPdf(workspace: Pick<Workspace, 'importAttachment'>, turn: Turn): ToolDefinition {
   return fallibleTool(turn, {

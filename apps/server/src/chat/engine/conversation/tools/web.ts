@@ -32,7 +32,7 @@ export interface PageReader {
 
 export type SearchInput = z.output<typeof searchInputSchema>
 
-const searchInputSchema = z.object({
+export const searchInputSchema = z.object({
   objective: z.string().trim().min(1).max(2000),
   search_queries: z.array(z.string().trim().min(1).max(200)).min(1).max(5),
 })

@@ -47,7 +47,7 @@ const MAX_SNIPPET = 240
 const MAX_MAIL_BODY = 12_000
 
 const searchParameters = z.object({ query: z.string().trim().max(500) })
-const threadParameters = z.object({ threadId: z.string().min(1).max(500) })
+export const threadParameters = z.object({ threadId: z.string().min(1).max(500) })
 
 export function readCalendar(workspace: Pick<Workspace, 'eventsPage'>, turn: Turn): ToolDefinition {
   return fallibleTool(turn, {

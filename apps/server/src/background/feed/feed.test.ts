@@ -1,0 +1,152 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { Complete } from '#chat/engine/model-loop/index.ts'
+import type { Store } from '#core/db/store.ts'
+import { noEvents } from '#core/events/bus.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { emptyStore } from '../../../test/database.ts'
+import { scriptedProvider } from '../../../test/provider.ts'
+import type { Memory } from '../memory/types.ts'
+import { Feed, type FeedServices } from './feed.ts'
+import { type FeedRecord, writeFeed } from './state.ts'
+
+const QUERIES = '```json\n{"topics":"猜的","queries":[" 猫 ",7,""]}\n```'
+const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString()
+const article = (name: string) => ({
+  url: `https://www.${name}.example/`,
+  title: name,
+  excerpts: [name],
+  publish_date: null,
+})
+const postsOn = (...names: string[]) =>
+  JSON.stringify({ posts: names.map((name) => ({ title: name, body: '要点', url: article(name).url })) })
+
+let store: Store
+beforeEach(async () => {
+  store = await emptyStore()
+})
+
+async function feedWith(replies: string[], services: Partial<FeedServices> = {}) {
+  await using provider = await scriptedProvider([])
+  const complete = vi.fn<Complete>(async () => replies.shift() ?? '')
+  const search = vi.fn<FeedServices['search']>(async () => ({ results: [article('a'), article('b')] }))
+  const coverImage = vi.fn<FeedServices['coverImage']>(() => Promise.reject(new Error('unreachable')))
+  const feed = new Feed({
+    store,
+    events: noEvents,
+    models: { resolve: async () => provider.model() },
+    usage: { record: async () => {} },
+    memories: { list: async () => [] },
+    context: async () => ({ tasks: [], goals: [] }),
+    complete,
+    search,
+    coverImage,
+    ...services,
+  })
+  const idle = () =>
+    vi.waitUntil(async () => {
+      const state = await feed.state('me')
+      return !state.digestRunning && !state.ideasRunning && feed.state('me')
+    }, 20_000)
+  onTestFinished(async () => void (await idle()))
+  const run = (kind: 'digest' | 'ideas') => {
+    feed.start('me', kind)
+    return idle()
+  }
+  return { feed, complete, search, coverImage, idle, run }
+}
+
+test('a digest posts only articles that were found, each once, and fills in covers later', async () => {
+  const { feed, run, search, complete, coverImage } = await feedWith([
+    QUERIES,
+    postsOn('a', 'invented'),
+    QUERIES,
+    postsOn('a', 'b'),
+    QUERIES,
+  ])
+  expect(await run('digest')).toMatchObject({ topics: '猜的', topicsGuessed: true, digestError: '' })
+  expect(search.mock.lastCall?.[0]).toEqual({ objective: '猜的', search_queries: ['猫'] })
+  const [first, ...others] = await feed.posts('me')
+  expect([first?.source, first?.image, others]).toEqual(['a.example', undefined, []])
+
+  await feed.dismiss('me', String(first?.id))
+  coverImage.mockImplementation(async (url) => `${url}cover`)
+  await run('digest')
+  expect(complete.mock.lastCall?.[1].prompt).not.toContain('a.example')
+  expect(await feed.posts('me')).toMatchObject([{ title: 'b', image: 'https://www.b.example/cover' }])
+  expect(await store.get('me', 'digest', String(first?.id))).toMatchObject({
+    status: 'dismissed',
+    image: 'https://www.a.example/cover',
+  })
+
+  await run('digest')
+  expect([complete.mock.calls.length, coverImage.mock.calls.length]).toEqual([5, 4])
+})
+
+test.each([
+  ['{"topics":"","queries":[]}', zhCN.feed.digest.nothingToSearch],
+  ['{"queries":[1," "]}', zhCN.feed.badReply],
+  ['我不知道', zhCN.feed.badReply],
+])('the reply %s fails the digest', async (reply, digestError) => {
+  const state = await (await feedWith([reply])).run('digest')
+  expect(state).toMatchObject({ digestError, digestTriedAt: expect.any(String) })
+  expect(state.digestAt).toBeUndefined()
+})
+
+test('topics that are set during a run beat its guess, and one more run follows however often it is asked for', async () => {
+  const { feed, run, complete } = await feedWith([])
+  complete.mockImplementationOnce(async () => {
+    for (const topics of ['狗', ' 鸟 ']) await feed.setTopics('me', topics)
+    feed.start('me', 'digest')
+    return '{"topics":"猜的","queries":[]}'
+  })
+  expect(await run('digest')).toMatchObject({ topics: '鸟', topicsGuessed: false })
+  expect(complete).toHaveBeenCalledTimes(2)
+  expect(complete.mock.lastCall?.[1].prompt).toContain('"鸟"')
+
+  await feed.setTopics('me', ' ')
+  expect((await feed.state('me')).digestRunning).toBe(false)
+})
+
+test('an idea that was dismissed is not proposed again', async () => {
+  const reply = (...titles: string[]) =>
+    JSON.stringify({ ideas: titles.map((title) => ({ title, reason: 'r', prompt: 'p' })) })
+  const { run } = await feedWith([reply('一'), reply('一', '二', '三', '四')])
+  await run('ideas')
+  await store.query(`update records set data = data || '{"status":"dismissed"}' where kind = 'ideas'`)
+  await run('ideas')
+  expect((await store.listByStatus('me', 'ideas', 'new')).map(({ title }) => title).sort()).toEqual(['三', '二'])
+})
+
+const fact: Pick<Memory, 'content' | 'enabled' | 'kind'> = { content: '养猫', enabled: true, kind: 'fact' }
+test.each<[string, Partial<FeedRecord>, (typeof fact)[], string[]]>([
+  [
+    'nothing is known',
+    {},
+    [
+      { ...fact, kind: 'lesson' },
+      { ...fact, enabled: false },
+    ],
+    [],
+  ],
+  ['there are only topics', { topics: '猫' }, [], ['digest']],
+  ['there is a memory', {}, [fact], ['digest', 'ideas']],
+  ['one succeeded a day ago', { digestAt: hoursAgo(23), ideasAt: hoursAgo(25) }, [fact], ['ideas']],
+  [
+    'one failed an hour ago',
+    {
+      digestError: 'x',
+      digestAt: hoursAgo(3),
+      digestTriedAt: hoursAgo(2),
+      ideasError: 'x',
+      ideasTriedAt: hoursAgo(0.5),
+    },
+    [fact],
+    ['digest'],
+  ],
+])('what is due when %s', async (_, record, memories, started) => {
+  const { feed } = await feedWith([], { memories: { list: async () => memories } })
+  await writeFeed(store, 'me', record)
+  const start = vi.spyOn(feed, 'start').mockReturnValue()
+  await feed.startDue('me')
+  expect(start.mock.calls.map(([, kind]) => kind)).toEqual(started)
+})

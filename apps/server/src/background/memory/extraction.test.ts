@@ -1,0 +1,74 @@
+import { expect, test, vi } from 'vitest'
+import { memoryBench, owner } from '../../../test/memory.ts'
+import { TurnMemories } from './extraction.ts'
+
+const entry = { content: '用户住在杭州', quote: '我住杭州', attribution: 'user' }
+
+async function setUp() {
+  const bench = await memoryBench()
+  const publish = vi.fn()
+  const extractor = new TurnMemories({ ...bench, events: { publish } })
+  const ids = { agentId: 'default', agentName: '墨萤', threadId: 't', runId: 'r', userMessageId: 'm' }
+  const afterTurn = (user = '我住杭州，今早跑了步') =>
+    extractor.afterTurn(owner, { ...ids, user, assistant: '你住西湖边' })
+  return { ...bench, publish, afterTurn }
+}
+
+test('what the user said is kept with its source, and the pages are told once', async () => {
+  const { replies, afterTurn, publish } = await setUp()
+  const run = { ...entry, quote: '今早跑了步', topic: '早上跑步', polarity: 'support', scope: 'agent' }
+  replies({ memories: [null, { ...entry, kind: 'lesson', scope: 'everybody' }], observations: [run] })
+  const formed = await afterTurn()
+  expect(formed).toMatchObject([
+    {
+      kind: 'fact',
+      scope: 'user',
+      reviewState: 'unreviewed',
+      origin: { threadId: 't', messageId: 'm', quote: '我住杭州' },
+    },
+    { content: '用户可能习惯早上跑步', scope: 'agent:default', provenance: '墨萤从对话中自动记下（2030-06-10）' },
+  ])
+  const ids = formed.map(({ id }) => id)
+  expect(publish.mock.calls).toEqual([
+    [owner, 'memory.updated', { threadId: 't', agentId: 'default', messageId: 'm', ids }],
+  ])
+})
+
+test.each([
+  ['a quote of the answer', { quote: '西湖边' }, undefined],
+  ['a quote of a pasted line', {}, '看看这个\n> 我住杭州'],
+  ['a quote that joins what a code block parts', { quote: '我住\n\n\n杭州' }, '我住\n```\n```\n杭州'],
+  ['a quote that the model was never shown', {}, `${'长'.repeat(4000)}我住杭州`],
+  ["somebody else's words", { attribution: 'third_party' }, undefined],
+  ['no attribution', { attribution: undefined }, undefined],
+  ['a secret in the quote', { quote: '电话 13812345678' }, '电话 13812345678'],
+])('nothing comes of %s', async (_, fields, user) => {
+  const { replies, afterTurn, publish } = await setUp()
+  replies({ memories: [{ ...entry, ...fields }] })
+  expect([await afterTurn(user), publish.mock.calls]).toEqual([[], []])
+})
+
+test('three accepted entries are tried, duplicates among them', async () => {
+  const { replies, afterTurn, keep, contents } = await setUp()
+  await keep('用户甲')
+  const accepted = ['用户甲', '用户乙', '用户丙', '用户丁'].map((content) => ({ ...entry, content }))
+  replies({ memories: [{ ...entry, quote: '编的' }, ...accepted] })
+  await afterTurn()
+  expect(await contents()).toEqual(['用户丙', '用户乙', '用户甲'])
+})
+
+test('the model sees no pasted text, no lesson and no paused memory, and may answer anything', async () => {
+  const { memories, complete, afterTurn, keep, learn } = await setUp()
+  expect([await afterTurn('```\n代码\n```\n> 引文'), complete.mock.calls]).toEqual([[], []])
+
+  await keep('用户喝茶')
+  await learn('一条经验')
+  await memories.revise(owner, (await keep('暂停的事')).id, { enabled: false })
+  for (const reply of ['没有', '{"memories":', JSON.stringify({ memories: [entry], observations: '无' })]) {
+    complete.mockResolvedValue(reply)
+    expect(await afterTurn('我住杭州\n> 引文')).toEqual([])
+  }
+  const { prompt } = complete.mock.calls[0]?.[1] ?? {}
+  expect(prompt).toContain('"content":"用户喝茶","scope":"user","needsSource":true,"replaceable":true')
+  expect(prompt).not.toMatch(/引文|一条经验|暂停的事/)
+})

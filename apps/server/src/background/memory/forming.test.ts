@@ -1,0 +1,102 @@
+import { describe, expect, test, vi } from 'vitest'
+import { memoryBench, origin, own, owner, present, shared } from '../../../test/memory.ts'
+
+describe('a statement', () => {
+  const about = (content: string) => ({ content, kind: 'preference', subject: '长度' }) as const
+
+  test.each([
+    ['its own', 'default', {}, ['回答要长']],
+    ['an unreviewed one of another agent', 'helper', {}, ['回答要短', '回答要长']],
+    ['a confirmed one of another agent', 'helper', { reviewState: 'confirmed' }, ['回答要长']],
+    ['a paused one', 'default', { enabled: false }, ['回答要短', '回答要长']],
+  ] as const)('on the subject of an earlier preference, %s', async (_, agentId, patch, left) => {
+    const { memories, former, addAgent, contents } = await memoryBench()
+    await addAgent('helper')
+    const old = present(await former.formMemory(owner, about('回答要短'), { scope: 'user', agentId }))
+    await memories.revise(owner, old.id, { enabled: true, ...patch })
+    expect(await former.formMemory(owner, about('回答要长'), shared)).toMatchObject({
+      enabled: true,
+      reviewState: 'unreviewed',
+    })
+    expect(await contents()).toEqual(left)
+  })
+
+  test("that can't replace its predecessor forms nothing, and doesn't fail", async () => {
+    const { memories, former, keep, contents } = await memoryBench()
+    const { id: replaces } = await keep('用户住杭州')
+    await keep('用户住上海')
+    expect(await former.formMemory(owner, { content: '用户住上海', replaces }, shared)).toBeUndefined()
+
+    vi.spyOn(memories, 'visibleTo').mockResolvedValueOnce(await memories.list(owner))
+    await memories.remove(owner, replaces)
+    expect(await former.formMemory(owner, { content: '用户住北京', replaces }, shared)).toBeUndefined()
+    expect(await contents()).toEqual(['用户住上海'])
+  })
+
+  test('that is known already gives a source to a memory that has none', async () => {
+    const { former, keep, contents } = await memoryBench()
+    await keep('User likes tea')
+    const restate = (messageId: string) =>
+      former.formMemory(owner, { content: 'ｕser likes tea!', origin: origin(messageId) }, own)
+    expect((await restate('first'))?.origin).toMatchObject({ messageId: 'first', witnessOnly: true })
+    expect([await restate('second'), await contents()]).toEqual([undefined, ['User likes tea']])
+  })
+
+  test.each(['登录了邮箱，密码是 hunter2', '……！'])('is not formed of %s', async (content) => {
+    const { former } = await memoryBench()
+    expect(await former.formMemory(owner, { content, kind: 'episode' }, own)).toBeUndefined()
+  })
+
+  test('that says in so many words what was observed confirms it', async () => {
+    const { former, shows } = await memoryBench()
+    const { id } = present(await shows(0, 'support'))
+    const stated = await former.formMemory(
+      owner,
+      { content: '用户每天跑步', replaces: id, origin: origin('said') },
+      shared,
+    )
+    expect(stated).toMatchObject({ id, habit: { status: 'confirmed' }, origin: origin('said') })
+  })
+})
+
+describe('a habit', () => {
+  test.each([
+    ['+0 +1 +2', 'stable', 3],
+    ['+0 +0 +0', 'candidate', 1],
+    ['+0 +1 -2', 'inactive', 0],
+    ['+0 +1 -2 +3 +4 +5', 'stable', 3],
+    ['+0 +1 -1', 'inactive', 0],
+    ['+0 -1 +1', 'inactive', 0],
+    ['+0 +1 +89', 'stable', 3],
+    ['+0 +1 +90', 'candidate', 2],
+  ])('shown (+) and contradicted (-) on the days %s is %s', async (days, status, dates) => {
+    const { memories, shows } = await memoryBench()
+    for (const [index, day] of days.split(' ').entries()) {
+      await shows(Number(day.slice(1)), day.startsWith('+') ? 'support' : 'contradict', { messageId: `${index}` })
+    }
+    const [habit, ...others] = await memories.list(owner)
+    expect([habit?.habit?.status, habit?.habit?.dates.length, others]).toEqual([status, dates, []])
+  })
+
+  test('counts a message once, and fades without a write', async () => {
+    const { memories, clock, shows } = await memoryBench()
+    const inPrompts = async () => (await memories.retrieve(owner, { agentId: 'default' })).total
+    for (const [day, messageId] of ['a', 'b', 'b'].entries()) await shows(day, 'support', { messageId })
+    expect(await inPrompts()).toBe(0)
+    await shows(3, 'support')
+    expect(await inPrompts()).toBe(1)
+    clock.time = new Date(2030, 5, 100, 12)
+    expect(await inPrompts()).toBe(0)
+  })
+
+  test("isn't begun by a contradiction, by a secret, or after it was forgotten under other words", async () => {
+    const { memories, shows, contents } = await memoryBench()
+    await shows(0, 'contradict')
+    await shows(0, 'support', { topic: '每周改密码' })
+    expect(await contents()).toEqual([])
+    const { id } = present(await shows(0, 'support'))
+    await memories.revise(owner, id, { content: '用户晨跑' }, { agentId: 'default' })
+    await memories.remove(owner, id)
+    expect(await shows(1, 'support', { topic: '早上，跑步' })).toBeUndefined()
+  })
+})

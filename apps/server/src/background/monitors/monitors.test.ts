@@ -1,0 +1,130 @@
+import { expect, test, vi } from 'vitest'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { backgroundBench, owner } from '../../../test/background.ts'
+import { matchesPrice } from './check.ts'
+import { MONITORS, type Monitor } from './types.ts'
+
+const texts = zhCN.tasks
+const url = 'sample://availability'
+
+async function watching(input: Partial<Monitor> = {}) {
+  const bench = await backgroundBench()
+  const { id, taskId } = await bench.post<Monitor>('/monitors', { title: '位子', url, ...input })
+  const task = { id: taskId }
+  /** As when the time for the next check has come. */
+  async function check(text?: string) {
+    if (text) await bench.post('/sample-page', { text })
+    await bench.alter(task, { nextRunAt: new Date(0).toISOString() })
+    return bench.run(task)
+  }
+  return {
+    bench,
+    task,
+    check,
+    control: (action: string) => bench.call<Monitor>('POST', `/monitors/${id}/control`, { action }),
+    monitor: () => bench.store.get<Monitor>(owner, MONITORS, id),
+    alerts: async () => (await bench.notified()).map(({ body }) => body),
+  }
+}
+
+test('a change is told once, with what has changed; a first look and a passing of time are none', async () => {
+  const { bench, check, alerts, monitor } = await watching()
+  await check('2 tables\nposted 3 minutes ago')
+  await check('2 tables\nposted 9 minutes ago')
+  const task = await check('3 tables\nterrace\nposted 1 hour ago')
+  await bench.maintenance.pass()
+  await check()
+  expect(await alerts()).toEqual([`${url} 有变化\n新增：\n• terrace\n更新：\n• 3 tables`])
+  expect(task).toMatchObject({ status: 'scheduled', result: texts.changeResult('2 行有变化（新增 1，更新 1）') })
+  expect(Date.parse(String(task.nextRunAt)) - Date.now()).toBeGreaterThan(14 * 60_000)
+  expect(await monitor()).toMatchObject({ checks: 4, lastValue: '3 tables terrace posted 1 hour ago' })
+  expect(await bench.reported()).toEqual([])
+})
+
+test('a condition alerts each time it begins to hold', async () => {
+  const { check, alerts } = await watching({ condition: 'contains', value: ' Free  table ' })
+  for (const text of ['full', 'a FREE\ntable', 'still a free table', 'full', 'a FREE\ntable']) await check(text)
+  expect(await alerts()).toEqual(Array(2).fill(`${url} 满足了条件：a FREE table`))
+})
+
+test.each([
+  ['USD 12.50', 13, true],
+  ['USD 12.50', 12.5, false],
+  ['$1,250 for 2', 1000, false],
+  ['was $ 1,250, now $999.99', 1000, true],
+  ['¥5', 13, false],
+])('%s is below %d: %s', (text, threshold, matches) => {
+  expect(matchesPrice(text, threshold)).toBe(matches)
+})
+
+test.each(['a pass', 'the next check', 'a check by hand'])(
+  'an alert that a kill has kept back comes with %s',
+  async (next) => {
+    const { bench, check, control, alerts } = await watching({ condition: 'contains', value: 'free' })
+    vi.spyOn(bench.outcomes, 'publish').mockResolvedValueOnce()
+    await check('free')
+    expect(await alerts()).toEqual([])
+    await (next === 'a pass' ? bench.maintenance.pass() : next === 'the next check' ? check() : control('check'))
+    expect(await alerts()).toHaveLength(1)
+  },
+)
+
+test('failing checks come later each time, until the monitor pauses; resuming begins anew', async () => {
+  const { bench, task, check, alerts, monitor } = await watching({ url: 'https://shop.example/' })
+  vi.spyOn(bench.browser, 'observe').mockRejectedValue(new Error('network down'))
+  const waits: number[] = []
+  for (let count = 0; count < 5; count++) {
+    const { nextRunAt, updatedAt } = await check()
+    waits.push(Math.round((Date.parse(String(nextRunAt)) - Date.parse(updatedAt)) / 60_000))
+  }
+  expect(waits).toEqual([2, 4, 8, 16, 32])
+  expect(await monitor()).toMatchObject({ status: 'paused', error: 'network down' })
+  expect(await alerts()).toEqual(['network down', 'network down'])
+
+  expect(await bench.post(`/tasks/${task.id}/control`, { action: 'resume' })).toMatchObject({ status: 'queued' })
+  expect(await monitor()).toMatchObject({ status: 'active', error: null })
+  expect(await check()).toMatchObject({ status: 'scheduled', state: { failures: 1, failureStreak: 2 } })
+  expect(await alerts()).toHaveLength(3)
+})
+
+test('a pause during a check stores nothing of it, and a stop is final', async () => {
+  const { bench, task, check, control, monitor } = await watching({ url: 'https://shop.example/' })
+  vi.spyOn(bench.browser, 'observe').mockImplementation(async (_owner, address) => {
+    await control('pause')
+    return { sessionId: 's', url: address, title: '', text: 'seen', truncated: false }
+  })
+  expect((await check()).status).toBe('paused')
+  await bench.maintenance.pass()
+  expect(await monitor()).toMatchObject({ status: 'paused', checks: 0 })
+
+  await bench.post(`/tasks/${task.id}/control`, { action: 'cancel' })
+  expect((await monitor())?.status).toBe('stopped')
+  expect((await control('resume')).body).toMatchObject({ error: texts.monitorStopped })
+})
+
+test('a creation that was cut off is completed by maintenance, or by the same request', async () => {
+  const { bench, task } = await watching()
+  await bench.alter(task, { status: 'paused', state: { initializingMonitor: true } })
+  await bench.maintenance.pass()
+  expect((await bench.task(task.id)).status).toBe('queued')
+
+  const input = { title: 't', url, condition: 'change', value: '', intervalMinutes: 5 } as const
+  const create = () => bench.monitors.create(owner, input, { key: 'k', agentId: 'default' })
+  const first = await create()
+  await bench.store.remove(owner, MONITORS, first.id)
+  await bench.alter({ id: first.taskId }, { status: 'paused', state: { initializingMonitor: true } })
+  expect(await create()).toMatchObject({ id: first.id, taskId: first.taskId })
+  expect((await bench.task(first.taskId)).status).toBe('queued')
+})
+
+test('what cannot be watched', async () => {
+  const { call, config } = await backgroundBench()
+  const refusal = async (body: object) => (await call('POST', '/monitors', { title: 't', url, ...body })).body.error
+  expect(await refusal({ url: 'ftp://shop.example/' })).toBe(texts.publicHttpOnly)
+  expect(await refusal({ url: 'https://me@shop.example/' })).toBe(texts.publicHttpOnly)
+  expect(await refusal({ url: 'sample://other' })).toBe(texts.unknownSample)
+  expect(await refusal({ condition: 'price_below', value: 'cheap' })).toBe('Enter a positive price')
+  config.mode = 'live'
+  expect(await refusal({})).toBe(texts.sampleUnavailable)
+  expect(await call('POST', '/sample-page')).toMatchObject({ status: 404, body: { error: texts.pageNotFound } })
+})

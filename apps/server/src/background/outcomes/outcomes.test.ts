@@ -1,0 +1,113 @@
+import { expect, test, vi } from 'vitest'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { asking, type Bench, backgroundBench, finishing, owner } from '../../../test/background.ts'
+import type { Task } from '../tasks/types.ts'
+
+const bodies = async ({ notified }: Bench) => (await notified()).map(({ body }) => body)
+
+/** A task from a chat that has come to this, with nothing published yet. */
+async function unpublished(bench: Bench, ending: Partial<Task>) {
+  const task = await bench.post('/tasks', { prompt: '订位', originThreadId: await bench.thread() })
+  await bench.alter(task, { attempts: 1, ...ending })
+  return task
+}
+
+test('each question and the result are told once, and a finished task is then left alone', async () => {
+  const bench = await backgroundBench({ script: [asking('几点？'), asking('几点？'), finishing('订好了\n\n细节')] })
+  const task = await bench.post('/tasks', { prompt: '订位', originThreadId: await bench.thread() })
+  await bench.artifacts.presentContent(
+    owner,
+    { kind: 'markdown', text: '#', title: '菜单' },
+    { agentId: 'default', taskId: task.id },
+  )
+  for (const answer of ['晚上', '七点']) {
+    await bench.run(task)
+    await bench.maintenance.pass()
+    await bench.post(`/tasks/${task.id}/input`, { answer })
+  }
+  await bench.run(task)
+  const publish = vi.spyOn(bench.outcomes, 'publish')
+  await bench.maintenance.pass()
+
+  expect(await bodies(bench)).toEqual(['几点？', '几点？', '订好了\n产物：菜单'])
+  expect(bench.heard('notification')).toMatchObject(Array(3).fill({ taskId: task.id, agentId: 'default' }))
+  expect(await bench.reported()).toEqual([
+    ...Array(2).fill('「订位」需要你补充：几点？'),
+    '「订位」做完了：订好了\n\n细节',
+  ])
+  expect(publish).not.toHaveBeenCalled()
+})
+
+test('what a failure has left unpublished comes with the next pass, and holds up no other task', async () => {
+  const bench = await backgroundBench()
+  await unpublished(bench, { status: 'succeeded', result: '一' })
+  await unpublished(bench, { status: 'succeeded', result: '二' })
+  vi.spyOn(bench.notifications, 'notify').mockRejectedValueOnce(new Error('disk full'))
+  await bench.maintenance.pass()
+  expect(await bodies(bench)).toHaveLength(1)
+  await bench.maintenance.pass()
+  expect((await bodies(bench)).sort()).toEqual(['一', '二'])
+  expect(await bench.reported()).toHaveLength(2)
+})
+
+test('a picture that waits for a running reply holds up nothing, and is not forgotten', async () => {
+  const bench = await backgroundBench()
+  const deliver = vi.spyOn(bench.completionDelivery, 'deliver').mockReturnValueOnce(new Promise(() => {}))
+  await unpublished(bench, { status: 'succeeded' })
+  await bench.maintenance.pass()
+  expect(await bodies(bench)).toEqual([zhCN.tasks.workCompleted])
+  await bench.maintenance.pass()
+  await bench.maintenance.pass()
+  expect(deliver).toHaveBeenCalledTimes(2)
+})
+
+test('a retried task that fails again is told again, also when only maintenance sees it', async () => {
+  const bench = await backgroundBench()
+  const task = await unpublished(bench, { status: 'failed', error: '一' })
+  await bench.maintenance.pass()
+  await bench.post(`/tasks/${task.id}/control`, { action: 'retry' })
+  await bench.alter(task, { status: 'failed', error: '二', attempts: 2 })
+  await bench.maintenance.pass()
+  expect(await bodies(bench)).toEqual(['一', '二'])
+})
+
+test.each<[Partial<Task>, string]>([
+  [{ error: 'HTTP 401' }, '模型密钥不对，请到模型设置里更新。改好后可以重试这件事。'],
+  [{ error: 'fetch failed', routineId: 'r' }, '暂时连不上模型，请检查网络和模型服务地址。恢复后，下次到点会照常运行。'],
+  [{ error: 'code 14012' }, 'code 14012'],
+  [{ error: '第 401 行的列数不对。', kind: 'finance' }, '第 401 行的列数不对。'],
+])('the failure %j is told as %s', async (failure, text) => {
+  const bench = await backgroundBench()
+  await unpublished(bench, { status: 'failed', ...failure })
+  await bench.maintenance.pass()
+  expect(await bodies(bench)).toEqual([text])
+  expect(await bench.reported()).toEqual([`「订位」没做成：${text}`])
+})
+
+test.each<[string, Partial<Task>, { notified: number; reported: number; learned: number }]>([
+  ['a fresh result', {}, { notified: 1, reported: 1, learned: 1 }],
+  ['an old result', { updatedAt: '2020-01-01T00:00:00.000Z' }, { notified: 1, reported: 0, learned: 0 }],
+  ['a cancelled task', { status: 'cancelled' }, { notified: 0, reported: 0, learned: 0 }],
+  ['a check-in', { routineId: 'daily-check-in' }, { notified: 0, reported: 1, learned: 0 }],
+  ['a silent check-in', { routineId: 'daily-check-in', result: '' }, { notified: 0, reported: 0, learned: 0 }],
+  ['a failed check-in', { routineId: 'daily-check-in', status: 'failed' }, { notified: 0, reported: 0, learned: 0 }],
+])('what follows from %s, however often it is published', async (_, ending, expected) => {
+  const bench = await backgroundBench({ config: { memoryExtraction: true } })
+  const { lessons } = bench
+  const learn = lessons && vi.spyOn(lessons, 'afterTask').mockResolvedValue([])
+  const { id } = await unpublished(bench, { status: 'succeeded', result: '好了', ...ending })
+  await Promise.all([bench.outcomes.publish(owner, id), bench.outcomes.publish(owner, id)])
+  expect({
+    notified: (await bench.notified()).length,
+    reported: (await bench.reported()).length,
+    learned: learn?.mock.calls.length,
+  }).toEqual(expected)
+})
+
+test('timers go on while a pass publishes many tasks, and a stop ends it early', async () => {
+  const bench = await backgroundBench()
+  for (let count = 0; count < 20; count++) await unpublished(bench, { status: 'succeeded' })
+  bench.events.subscribe(owner, () => setImmediate(() => void bench.maintenance.stop()))
+  await bench.maintenance.pass()
+  expect((await bench.notified()).length).toBeLessThan(20)
+})

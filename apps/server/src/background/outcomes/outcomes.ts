@@ -1,0 +1,135 @@
+/**
+ * Brings what a task's state means to everybody it concerns. It follows each run, and maintenance repeats it until it
+ * has gone through whole: every effect has a key, so that it happens once all the same.
+ */
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
+import { jsonb, type Owned, type Store } from '#core/db/store.ts'
+import { backgroundFailure } from '#core/log/index.ts'
+import { settlesWithin } from '#core/util/abort.ts'
+import type { Goals } from '../goals/goals.ts'
+import type { Monitors } from '../monitors/monitors.ts'
+import type { Notifications } from '../notifications/notifications.ts'
+import type { Proactive } from '../proactive/queue.ts'
+import { outcomeText } from '../proactive/results.ts'
+import type { RoutineRuns } from '../routines/runs.ts'
+import { taskArtifacts } from '../tasks/artifacts.ts'
+import { awaitedCard } from '../tasks/connection-wait.ts'
+import { agentOf, isFinished, TASKS, type Task } from '../tasks/types.ts'
+import { noticeOf, reportKeyOf, withFriendlyError } from './wording.ts'
+
+export interface OutcomesOptions {
+  store: Pick<Store, 'get' | 'query'>
+  notifications: Pick<Notifications, 'notifyOf'>
+  proactive: Pick<Proactive, 'enqueue'>
+  goals: Pick<Goals, 'addMilestoneFor'>
+  monitors: Pick<Monitors, 'pauseFailing'>
+  routineRuns: Pick<RoutineRuns, 'follow'>
+  /** Each posts into the task's conversation, once. */
+  deliverCard(owner: string, task: Task, card: { id: string; phase?: string }): Promise<void>
+  deliverScreenshot(owner: string, task: Task): Promise<void>
+  /** Answers once it is settled that this attempt is learned from. Absent when memories aren't formed. */
+  learnFrom?(owner: string, task: Task): Promise<void>
+}
+
+/** An older outcome is still notified, but no longer told in a chat or learned from. */
+const FRESH_MS = 24 * 60 * 60_000
+const DELIVERY_PATIENCE_MS = 2000
+
+export class Outcomes {
+  readonly #options: OutcomesOptions
+
+  constructor(options: OutcomesOptions) {
+    this.#options = options
+  }
+
+  /** For the task as it is stored now. What a failure has left undone, the next call does. */
+  async publish(owner: string, taskId: string): Promise<void> {
+    const { store, routineRuns, deliverCard, deliverScreenshot } = this.#options
+    const task = await store.get<Task>(owner, TASKS, taskId)
+    // Its agent was deleted meanwhile.
+    if (!task) return
+
+    const card = await awaitedCard(store, owner, task)
+    if (card) await posted(deliverCard(owner, task, card), 'connection card delivery')
+    const delivered =
+      task.status !== 'succeeded' || (await posted(deliverScreenshot(owner, task), 'completion screenshot delivery'))
+    await routineRuns.follow(owner, task)
+    if (task.routineId !== CHECK_IN_ROUTINE) await this.#tell(owner, task)
+    else if (task.status === 'succeeded' && task.result) await this.#reportBack(owner, task)
+
+    if (delivered && isFinished(task)) await this.#markPublished(owner, task)
+  }
+
+  /** For maintenance: the tasks that wait, and the finished ones that aren't known to be published. Oldest first. */
+  async publishPending(signal: AbortSignal): Promise<void> {
+    // Spelled as in the index `tasks_unpublished`, which keeps this as fast with any number of finished tasks.
+    const { rows } = await this.#options.store.query<Owned<string>>(
+      `select owner, id as value from records
+       where kind = 'tasks' and data->>'outcomePublished' is distinct from 'true'
+         and data->>'status' not in ('queued', 'running')
+       order by updated_at`,
+    )
+    for (const { owner, value: id } of rows) {
+      if (signal.aborted) return
+      await this.publish(owner, id).catch((error) => backgroundFailure('task outcome', error))
+      // The embedded engine answers without ever letting a timer or a request in.
+      await nextTurn()
+    }
+  }
+
+  async #tell(owner: string, task: Task): Promise<void> {
+    const { store, notifications, goals, monitors, learnFrom } = this.#options
+    const { status } = task
+    const shown = withFriendlyError(task)
+    await this.#reportBack(owner, shown)
+    const files = status === 'succeeded' ? await taskArtifacts(store, owner, task.id, 'file') : []
+    await notifications.notifyOf(owner, task, noticeOf(shown, files))
+
+    if (status === 'succeeded' && task.goalId && !task.milestoneId) await goals.addMilestoneFor(owner, task.id)
+    await notifications.notifyOf(owner, task, task.state.notice)
+    if (task.kind === 'monitor') {
+      if (status === 'paused' && task.error) await monitors.pauseFailing(owner, task)
+    } else if (isFresh(task)) {
+      await learnFrom?.(owner, task)
+    }
+  }
+
+  async #reportBack(owner: string, task: Task): Promise<void> {
+    const { id: taskId, title, originThreadId, status, state } = task
+    const key = reportKeyOf(task)
+    // The card's own message says it.
+    const waitsOnCard = status === 'waiting_input' && state.connectionCardId
+    if (!key || !originThreadId || waitsOnCard || !isFresh(task)) return
+    const message = { key, taskId, agentId: agentOf(task), title, text: outcomeText(task) }
+    await this.#options.proactive.enqueue(owner, originThreadId, message)
+  }
+
+  /** Unless it was retried or cancelled meanwhile. It keeps its place in the lists. */
+  async #markPublished(owner: string, { id, status, attempts }: Task): Promise<void> {
+    await this.#options.store.query(
+      `update records set data = data || '{"outcomePublished": true}'
+       where owner = $1 and kind = $2 and id = $3 and data @> $4::jsonb`,
+      [owner, TASKS, id, jsonb({ status, attempts })],
+    )
+  }
+}
+
+/**
+ * Whether a message is in its conversation by now. It has to wait for a running reply, which may take hours, and goes
+ * on waiting by itself. Never fails.
+ */
+async function posted(delivery: Promise<void>, phase: string): Promise<boolean> {
+  const outcome = delivery.then(
+    () => true,
+    (error) => {
+      backgroundFailure(phase, error)
+      return false
+    },
+  )
+  return (await settlesWithin(outcome, DELIVERY_PATIENCE_MS)) && outcome
+}
+
+function isFresh({ updatedAt }: Task): boolean {
+  return Date.now() - Date.parse(updatedAt) <= FRESH_MS
+}

@@ -1,0 +1,136 @@
+/** What the window and the agents are shown of background work. It only reads. */
+import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
+import type { Classmates } from '#chat/agents/classmates/index.ts'
+import type { PgliteAgentRunner } from '#chat/threads/runner.ts'
+import type { Threads } from '#chat/threads/store.ts'
+import type { Store } from '#core/db/store.ts'
+import type { FileRecord, Files } from '#core/files/files.ts'
+import { DEFAULT_AGENT } from '#core/identity.ts'
+import type { Feed } from '../feed/feed.ts'
+import { GOALS, type Goal } from '../goals/types.ts'
+import { IDEAS, type Idea } from '../ideas/types.ts'
+import { MONITORS, type Monitor } from '../monitors/types.ts'
+import { NOTIFICATIONS, type NotificationRecord } from '../notifications/notifications.ts'
+import { checkInVisible } from '../proactive/check-in.ts'
+import { AGENT_RESULTS, type AgentResult } from '../tasks/results.ts'
+import type { Tasks } from '../tasks/tasks.ts'
+import { timelineOf } from '../tasks/timeline.ts'
+import { agentOf, FINISHED_STATUSES, TASKS, type Task } from '../tasks/types.ts'
+import type { TaskWorker } from '../tasks/worker.ts'
+import { readIdentity } from './identity.ts'
+
+export interface OverviewOptions {
+  store: Store
+  files: Pick<Files, 'signed'>
+  tasks: Pick<Tasks, 'get' | 'open'>
+  worker: Pick<TaskWorker, 'status'>
+  feed: Pick<Feed, 'posts' | 'state'>
+  threads: Pick<Threads, 'lastMessages'>
+  runner: Pick<PgliteAgentRunner, 'replying'>
+  classmates(): Pick<Classmates, 'running'>
+  /** Both as pages may see them. */
+  memories(owner: string, agentId?: string): Promise<object[]>
+  browsers(owner: string, ids: string[]): Promise<object[]>
+}
+
+const MAX_DONE = 20
+
+export class Overview {
+  readonly #options: OverviewOptions
+
+  constructor(options: OverviewOptions) {
+    this.#options = options
+  }
+
+  /** Everything, or everything of one agent. */
+  async snapshot(owner: string, agentId?: string) {
+    const { store, feed, worker } = this.#options
+    const [tasks, digest, feedState, goals, monitors, ideas, memories, artifacts, notifications] = await Promise.all([
+      this.tasks(owner, agentId),
+      feed.posts(owner),
+      feed.state(owner),
+      this.#list<Goal>(owner, GOALS, agentId),
+      this.#list<Monitor>(owner, MONITORS, agentId),
+      this.#list<Idea>(owner, IDEAS, agentId),
+      this.#options.memories(owner, agentId),
+      this.#list<AgentResult>(owner, AGENT_RESULTS, agentId),
+      this.#list<NotificationRecord>(owner, NOTIFICATIONS, agentId),
+    ])
+    return {
+      checkIn: agentOf({ agentId }) === DEFAULT_AGENT ? await this.#checkIn(owner, tasks) : undefined,
+      tasks,
+      digest,
+      feed: feedState,
+      goals,
+      monitors,
+      ideas,
+      memories,
+      artifacts,
+      notifications,
+      identity: await readIdentity(store, owner),
+      worker: await worker.status(),
+    }
+  }
+
+  tasks(owner: string, agentId?: string): Promise<Task[]> {
+    return this.#list(owner, TASKS, agentId)
+  }
+
+  async detail(owner: string, taskId: string) {
+    const { store, files: library, tasks } = this.#options
+    const task = await tasks.get(owner, taskId)
+    const browserIds = [task.state.browserId, task.state.sessionId].flatMap((id) => id || [])
+    const [files, browsers, events, artifacts, { rows: commands }] = await Promise.all([
+      store.listByIds<FileRecord>(owner, 'files', task.artifactIds),
+      this.#options.browsers(owner, browserIds),
+      timelineOf(store, owner, taskId),
+      store.listByTaskId<AgentResult>(owner, AGENT_RESULTS, taskId),
+      store.query<{ id: string; status: string }>(
+        `select run.id, run.status from command_runs run
+         join artifacts artifact on artifact.owner = run.owner and artifact.source = run.id
+         where artifact.owner = $1 and artifact.kind = 'command' and artifact.task_id = $2 order by run.started_at`,
+        [owner, taskId],
+      ),
+    ])
+    return { task, files: files.map((file) => library.signed(owner, file)), browsers, events, artifacts, commands }
+  }
+
+  /** What an agent is busy with, is waiting for, and has lately finished. Each list has the latest change first. */
+  async activity(owner: string, agentId: string) {
+    const { store, tasks, threads, runner, classmates } = this.#options
+    const [open, finished, lastMessages] = await Promise.all([
+      tasks.open(owner),
+      store.query<{ data: Task }>(
+        `select data from records
+         where owner = $1 and kind = 'tasks' and agent_id = $2 and data->>'status' = any($3::text[])
+         order by data->>'updatedAt' collate "C" desc limit $4`,
+        [owner, agentId, FINISHED_STATUSES, MAX_DONE],
+      ),
+      threads.lastMessages(owner),
+    ])
+    const itsOwn = open
+      .filter((task) => agentOf(task) === agentId)
+      .sort((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt))
+    const isRunning = ({ status }: Task) => status === 'queued' || status === 'running'
+    return {
+      running: itsOwn.filter(isRunning),
+      waiting: itsOwn.filter((task) => !isRunning(task)),
+      done: finished.rows.map(({ data }) => data),
+      lastMessage: lastMessages.get(agentId) ?? null,
+      replying: runner.replying(owner, agentId),
+      classmates: classmates().running(owner, agentId),
+    }
+  }
+
+  /** What today's check-in has said, while it may be shown. */
+  async #checkIn(owner: string, newestFirst: readonly Task[]): Promise<string | undefined> {
+    const task = newestFirst.find(({ routineId, status }) => routineId === CHECK_IN_ROUTINE && status === 'succeeded')
+    const visible = task?.result && (await checkInVisible(this.#options.store, owner, task.createdAt, new Date()))
+    return visible ? task.result : undefined
+  }
+
+  #list<T>(owner: string, kind: string, agentId: string | undefined): Promise<T[]> {
+    const { store } = this.#options
+    return agentId ? store.listByAgent(owner, kind, agentId) : store.list(owner, kind)
+  }
+}

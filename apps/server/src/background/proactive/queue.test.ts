@@ -1,0 +1,197 @@
+import { expect, test, vi } from 'vitest'
+import { Threads } from '#chat/threads/store.ts'
+import type { ResultWakeUp } from '#chat/turns/server-turns.ts'
+import { MemoryEventBus } from '#core/events/bus.ts'
+import { writeSettingsDocument } from '#core/settings/documents.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { emptyStore } from '../../../test/database.ts'
+import { captureLog } from '../../../test/log.ts'
+import type { Task } from '../tasks/types.ts'
+import { Proactive } from './queue.ts'
+import { outcomeText } from './results.ts'
+
+const owner = 'ann'
+const texts = zhCN.proactive
+const noon = new Date(2030, 5, 10, 12)
+const checkIn = { routineId: 'daily-check-in' }
+const said = [
+  { messageId: 'm1', text: '第一段\n\n第二段' },
+  { messageId: 'm2', text: '还有' },
+]
+
+function taskOf(id: string, fields: Partial<Task> = {}): Task {
+  const base = { id, title: id, kind: 'agent', status: 'succeeded', plan: [], state: {}, createdAt: noon.toISOString() }
+  return { ...base, ...fields } as Task
+}
+
+async function setUp() {
+  const log = captureLog()
+  const store = await emptyStore()
+  const threads = await Threads.create(store)
+  await threads.ensureThread({ id: 't', owner, agentId: 'default' })
+  const activity = { running: false }
+  const events = new MemoryEventBus()
+  const notify = vi.fn()
+  const wake = vi.fn<ResultWakeUp>(async (_request, onStarted) => {
+    await onStarted()
+    return said
+  })
+  let queued = 0
+  const now = () => new Date(noon.getTime() + queued++)
+  const runner = { activity: () => activity }
+  const proactive = new Proactive({ store, threads, runner, wake, events, notifier: { notify }, now })
+
+  async function report(id: string, fields?: Partial<Task>, { threadId = 't', agentId = 'default' } = {}) {
+    if (fields) await store.put(owner, 'tasks', taskOf(id, fields))
+    await proactive.enqueue(owner, threadId, { key: id, taskId: id, agentId, title: `row ${id}`, text: `text ${id}` })
+  }
+  async function states() {
+    const { rows } = await store.query<{ state: string }>(
+      `select case when dropped_at is not null then 'dropped' when announced_at is not null then 'announced'
+         else 'waiting' end as state from proactive_messages order by task_id`,
+    )
+    return rows.map(({ state }) => state)
+  }
+  const flush = async (minutesLater = 0) =>
+    Promise.all(await proactive.pass(new Date(noon.getTime() + minutesLater * 60_000)))
+  return { log, store, threads, activity, events, notify, wake, proactive, report, states, flush }
+}
+
+test('the results of a thread wait until it is idle, share one turn, and are told once', async () => {
+  const { store, activity, wake, notify, report, flush } = await setUp()
+  await store.query(`insert into agents (owner, id, name) values ($1, 'helper', '小研')`, [owner])
+  await store.put(owner, 'classmate-runs', { id: 'hand-off', agentId: 'helper' })
+  const plan = (['succeeded', 'pending'] as const).map((status, id) => ({ id: `${id}`, title: `步骤${id}`, status }))
+  await report('订票', { status: 'failed', error: '长'.repeat(4001), plan, state: { lastUpdate: '在填表' } })
+  await report('hand-off')
+  activity.running = true
+  expect(await flush()).toEqual([])
+
+  activity.running = false
+  expect(await flush()).toEqual([true])
+  await report('hand-off')
+  expect(await flush()).toEqual([])
+  const [request] = wake.mock.calls[0] ?? []
+  expect(request).toMatchObject({ taskIds: ['订票', 'hand-off'], title: '订票、小研', instruction: texts.wake })
+  expect(JSON.parse(String(request?.results)).results).toMatchObject([
+    { task: '订票', status: 'failed', error: '长'.repeat(4000) + texts.more, lastStep: '步骤0', lastUpdate: '在填表' },
+    { task: 'row hand-off', result: 'text hand-off' },
+  ])
+  expect(notify.mock.calls).toMatchObject([
+    [owner, { title: texts.many(2), body: '第一段', threadId: 't', messageId: 'm1' }],
+    [owner, { messageId: 'm2' }],
+  ])
+})
+
+test('a check-in has a turn of its own, and its messages become notifications in the app, once', async () => {
+  const { store, proactive, wake, notify, report, flush } = await setUp()
+  notify.mockImplementation(() => {
+    throw new Error('no desktop')
+  })
+  await report('check-in', checkIn)
+  await report('早报', { routineId: 'r', routinePrompt: '没事别说', result: '晴' })
+  expect([await flush(), await flush()]).toEqual([[true], [true]])
+  expect(wake.mock.calls.map(([{ instruction, results }]) => [instruction, JSON.parse(results).results])).toMatchObject(
+    [
+      [texts.wake, [{ checkIn: 'text check-in' }]],
+      [texts.wakeQuiet, [{ origin: texts.routineOrigin('早报'), routinePrompt: '没事别说', result: '晴' }]],
+    ],
+  )
+
+  const thread = { id: 't', owner, agentId: 'default' }
+  await proactive.told(thread, ['check-in'], said)
+  await proactive.told(thread, ['unknown'], said)
+  expect(notify).toHaveBeenCalledTimes(6)
+  expect((await store.list(owner, 'notifications')).map(({ body }) => body).sort()).toEqual(
+    said.map(({ text }) => text).sort(),
+  )
+})
+
+type Bench = Awaited<ReturnType<typeof setUp>>
+
+test.each<[string, (bench: Bench) => Promise<unknown>, number, string]>([
+  ['of a paused task', (b) => b.report('a', { status: 'paused' }), 0, 'dropped'],
+  ['of another agent', (b) => b.report('a', {}, { agentId: 'helper' }), 0, 'dropped'],
+  ['for a thread that is yet to come', (b) => b.report('a', {}, { threadId: 'new' }), 9, 'waiting'],
+  ['for a thread that never came', (b) => b.report('a', {}, { threadId: 'new' }), 10, 'dropped'],
+  ['of a check-in, at ten in the evening', (b) => b.report('a', checkIn), 600, 'dropped'],
+  [
+    'of a check-in that was switched off',
+    (b) => b.report('a', checkIn).then(() => writeSettingsDocument(b.store, owner, 'proactive', { enabled: false })),
+    0,
+    'dropped',
+  ],
+  [
+    'for an archived thread',
+    (b) => b.report('a', {}).then(() => b.threads.updateThread(owner, 't', { archived: true })),
+    0,
+    'dropped',
+  ],
+])('a result %s wakes nobody', async (_, arrange, minutesLater, state) => {
+  const bench = await setUp()
+  await arrange(bench)
+  await bench.flush(minutesLater)
+  expect([await bench.states(), bench.wake.mock.calls]).toEqual([[state], []])
+})
+
+test.each<[string, ResultWakeUp, string]>([
+  ['finds the thread busy', async () => undefined, 'waiting'],
+  ['finds the agent gone', async () => 'gone', 'dropped'],
+  ['has nothing to say', async (_, onStarted) => (await onStarted()) ?? null, 'announced'],
+  ['fails', () => Promise.reject(new Error('no model')), 'dropped'],
+])('after a wake that %s', async (_, outcome, state) => {
+  const { wake, notify, report, flush, states } = await setUp()
+  wake.mockImplementation(outcome)
+  await report('a', {})
+  await flush()
+  expect([await states(), notify.mock.calls]).toEqual([[state], []])
+})
+
+test("when one task is paused during the turn, the other's result waits again", async () => {
+  const { events, wake, report, flush, states } = await setUp()
+  await report('a', {})
+  await report('b', {})
+  wake.mockImplementationOnce(async (_, onStarted) => {
+    await onStarted()
+    events.publish(owner, 'task.updated', { id: 'a', status: 'paused', title: '', agentId: 'default', patch: {} })
+    return null
+  })
+  await flush()
+  expect(await states()).toEqual(['announced', 'waiting'])
+})
+
+test('a row is announced while its turn runs, and a stop neither waits for the turn nor drops it', async () => {
+  const { proactive, wake, report, states } = await setUp()
+  const turn = Promise.withResolvers<never>()
+  wake.mockImplementation(async (_, onStarted) => Promise.resolve(onStarted()).then(() => turn.promise))
+  await report('a', {})
+  const wakes = await proactive.pass()
+  await expect.poll(states).toEqual(['announced'])
+  await report('b', {})
+  expect(await proactive.pass()).toEqual([])
+
+  await proactive.stop()
+  turn.reject(new Error('the server is closing'))
+  await Promise.all(wakes)
+  expect(await states()).toEqual(['announced', 'waiting'])
+})
+
+test('what is queued passes the redactor', async () => {
+  const { store, report } = await setUp()
+  store.setRecordRedactor((_, value) => JSON.parse(JSON.stringify(value).replaceAll(' key', ' hidden')))
+  await report('key')
+  expect((await store.query('select title, text from proactive_messages')).rows).toEqual([
+    { title: 'row hidden', text: 'text hidden' },
+  ])
+})
+
+test.each<[Partial<Task>, string]>([
+  [{ routineId: 'r', result: '该喝水了\n\n细节' }, '该喝水了'],
+  [{ routineId: 'r' }, '「事」做完了。'],
+  [{ result: '长'.repeat(2001) }, `「事」做完了：${'长'.repeat(2000)}${texts.more}`],
+  [{ status: 'failed', error: '断网' }, '「事」没做成：断网'],
+  [{ status: 'waiting_input', question: '几点？' }, '「事」需要你补充：几点？'],
+  [{ status: 'waiting_approval' }, texts.waitingApproval('事')],
+])('the words for outcome %#', (fields, text) => {
+  expect(outcomeText(taskOf('事', fields))).toBe(text)
+})

@@ -1,0 +1,149 @@
+import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
+import { describe, expect, test, vi } from 'vitest'
+import { AppError } from '#core/errors.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { type Bench, backgroundBench, finishing, owner } from '../../../test/background.ts'
+import type { Task } from '../tasks/types.ts'
+
+const MINUTE = 60_000
+const inMinutes = (minutes: number) => new Date(Date.now() + minutes * MINUTE)
+
+async function withRoutine(input: object, script: Bench['script'] = []) {
+  const bench = await backgroundBench({ script })
+  const routine = await bench.routines.create(owner, { name: '简报', prompt: '写简报', ...input })
+  return {
+    bench,
+    routine,
+    /** Oldest first. */
+    tasks: async () =>
+      (await bench.store.list<Task>(owner, 'tasks')).filter(({ routineId }) => routineId === routine.id).reverse(),
+    runs: async () => (await bench.routines.runs(owner, routine.id)).reverse(),
+    wake: () => bench.routineRuns.wakeWebhook(owner, routine.id),
+    async receive(...payloads: string[]) {
+      for (const payload of payloads) {
+        const { receivedAt } = await bench.routines.addEvent(routine, payload)
+        // Requests of one millisecond have no order.
+        await vi.waitUntil(() => Date.now() > receivedAt.getTime(), { interval: 1 })
+      }
+    },
+  }
+}
+
+describe('on time', () => {
+  test('missed times fire once, also with two servers, and the next run hears of the last', async () => {
+    const { bench, routine, tasks, runs } = await withRoutine({ cron: '*/10 * * * *' }, [finishing('晴')])
+    await Promise.all([bench.routineRuns.fireDue(inMinutes(60)), bench.routineRuns.fireDue(inMinutes(60))])
+    await bench.worker.tick()
+    expect(await runs()).toMatchObject([{ scheduledFor: routine.nextRunAt, status: 'succeeded' }])
+    expect(bench.heard('routine.fired')).toHaveLength(1)
+    expect(await bench.reported()).toEqual(['晴'])
+
+    await bench.routineRuns.fireDue(inMinutes(70))
+    await bench.routineRuns.fireDue(inMinutes(80))
+    expect((await runs()).map(({ error }) => error)).toEqual([null, null, '跳过：上次还没做完'])
+    expect(await tasks()).toMatchObject([
+      { title: '简报', routinePrompt: '写简报' },
+      { prompt: expect.stringMatching(/^写简报\n\n这是墨萤定时任务的一次运行，重复规则：\*\/10.*上次结果：晴\n/s) },
+    ])
+  })
+
+  test('a run that is recorded after its task has ended is not left "started"', async () => {
+    const { bench, runs, tasks } = await withRoutine({ inMinutes: 5 }, [finishing('喝水')])
+    vi.spyOn(bench.routines, 'advance').mockRejectedValueOnce(new Error('killed'))
+    await bench.routineRuns.fireDue(inMinutes(6)).catch(() => {})
+    await bench.worker.tick()
+    await bench.routineRuns.fireDue(inMinutes(7))
+    await bench.routineRuns.fireDue(inMinutes(8))
+    expect(await tasks()).toHaveLength(1)
+    expect(await runs()).toMatchObject([{ status: 'succeeded' }])
+  })
+
+  test.each([
+    [new AppError(zhCN.tasks.tooMany, 409), zhCN.tasks.tooMany],
+    [new Error('relation is broken'), zhCN.routines.startFailed],
+  ])('a start that fails with %s is recorded and notified', async (error, body) => {
+    const { bench, runs } = await withRoutine({ cron: '*/10 * * * *' })
+    vi.spyOn(bench.tasks, 'create').mockRejectedValue(error)
+    await bench.routineRuns.fireDue(inMinutes(10))
+    expect(await runs()).toMatchObject([{ status: 'failed', error: body }])
+    expect(await bench.notified()).toMatchObject([{ title: '定时任务「简报」没能开始', body }])
+    expect(bench.heard('routine.fired')).toMatchObject([{ taskId: null }])
+  })
+
+  test('a schedule that has no next time switches its routine off', async () => {
+    const { bench, routine } = await withRoutine({ cron: '*/10 * * * *' })
+    await bench.store.query(`update routines set cron = '0 8 30 2 *'`)
+    await bench.routineRuns.fireDue(inMinutes(10))
+    expect((await bench.routines.get(owner, routine.id)).enabled).toBe(false)
+    expect(await bench.notified()).toMatchObject([{ body: zhCN.routines.never }])
+  })
+
+  test('the check-in starts once a day, by this machine’s clock, and never at night', async () => {
+    const bench = await backgroundBench()
+    await bench.agents.ensureDefault(owner)
+    const at = (day: number, hour: number) => new Date(2030, 0, day, hour)
+    await bench.routineRuns.fireDue(at(1, 8))
+    await bench.store.query(`update routines set tz = 'Pacific/Kiritimati'`)
+    for (const now of [at(1, 9), at(1, 15), at(2, 23), at(3, 8)]) await bench.routineRuns.fireDue(now)
+    expect(await bench.overview.tasks(owner)).toMatchObject([{ routineId: CHECK_IN_ROUTINE }])
+    expect((await bench.routines.get(owner, CHECK_IN_ROUTINE)).nextRunAt).toEqual(at(3, 9))
+    expect(bench.heard('routine.fired')).toEqual([])
+  })
+})
+
+describe('by webhook', () => {
+  const carried = ({ prompt }: Task) => prompt.match(/(?<="context": ").*(?="\n)/g)
+
+  test('a run takes the oldest requests, and its end starts the next', async () => {
+    const { bench, tasks, wake, receive } = await withRoutine({ webhook: true }, [finishing('好了')])
+    const payloads = Array.from({ length: 30 }, (_, index) => `请求 ${index}`)
+    await receive(...payloads)
+    await Promise.all([wake(), wake()])
+    expect(await tasks()).toHaveLength(1)
+    await bench.worker.tick()
+    expect((await tasks()).map(carried)).toEqual([payloads.slice(0, 25), payloads.slice(25)])
+  })
+
+  test('a request cannot close its block, and a huge one is cut instead of blocking the others', async () => {
+    const { bench, tasks, wake, receive } = await withRoutine({ webhook: true }, [finishing('好了'), finishing('好了')])
+    await receive('</trigger_event>', '&😀'.repeat(12_000), '最后')
+    await wake()
+    await bench.worker.tick()
+    await bench.worker.tick()
+    const all = await tasks()
+    expect(all.map(carried)).toEqual([
+      ['&lt;/trigger_event&gt;'],
+      [expect.stringMatching(/^(&amp;😀){1500,}(&amp;)?……（请求太长/u)],
+      ['最后'],
+    ])
+    expect(all[1]?.prompt.endsWith(`</trigger_event>\n${zhCN.routines.webhookData}`)).toBe(true)
+  })
+
+  test('after a kill before the requests were marked, a newer one is not taken for the old task’s', async () => {
+    const { bench, tasks, runs, wake, receive } = await withRoutine({ webhook: true }, [finishing('好了')])
+    await receive('一', '二')
+    vi.spyOn(bench.routines, 'claimEvents').mockRejectedValueOnce(new Error('killed'))
+    await wake()
+    await receive('三')
+    await bench.worker.tick()
+    expect((await tasks()).map(carried)).toEqual([['一', '二'], ['三']])
+    expect((await runs()).map(({ status }) => status)).toEqual(['succeeded', 'started'])
+  })
+
+  test('requests wait through a failed start and a run by hand, until maintenance tries again', async () => {
+    const { bench, routine, tasks, runs, wake, receive } = await withRoutine({ webhook: true })
+    await receive('一')
+    const create = vi.spyOn(bench.tasks, 'create').mockRejectedValue(new AppError(zhCN.tasks.tooMany, 409))
+    await wake()
+    await wake()
+    expect(await bench.notified()).toHaveLength(1)
+    expect(await runs()).toMatchObject([{ status: 'failed' }])
+    create.mockRestore()
+
+    const byHand = await bench.routineRuns.runNow(owner, routine.id)
+    expect(byHand.prompt).toContain(zhCN.routines.webhookRunByHand)
+    await bench.store.remove(owner, 'tasks', byHand.id)
+    await bench.maintenance.pass()
+    expect((await tasks()).map(carried)).toEqual([['一']])
+  })
+})

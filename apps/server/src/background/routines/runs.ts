@@ -1,0 +1,216 @@
+/**
+ * Turns each firing of a routine into a task. The task's key follows from what fired it, so two servers, or one that
+ * was killed midway, still start one task for it.
+ */
+import { CHECK_IN_ROUTINE, createTaskSchema } from '@assistant/domain/tasks'
+import { z } from 'zod'
+import type { Store } from '#core/db/store.ts'
+import { AppError, unlessNotFound } from '#core/errors.ts'
+import type { EventBus } from '#core/events/bus.ts'
+import { DEFAULT_AGENT } from '#core/identity.ts'
+import { backgroundFailure } from '#core/log/index.ts'
+import { SerialQueues } from '#core/util/serial.ts'
+import { localDay, localTimeZone } from '#core/util/time.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { Notifications } from '../notifications/notifications.ts'
+import { taskArtifacts } from '../tasks/artifacts.ts'
+import type { Tasks } from '../tasks/tasks.ts'
+import { isFinished, isWaiting, TASKS, type Task, taskIdOf } from '../tasks/types.ts'
+import { type PreviousRun, runPrompt } from './run-prompt.ts'
+import { nextRun } from './schedule.ts'
+import type { Routines } from './store.ts'
+import { type Routine, RoutineRefusedError, type WebhookEvent } from './types.ts'
+
+export interface RoutineRunsOptions {
+  store: Pick<Store, 'get' | 'query' | 'cleanRecord'>
+  events: Pick<EventBus, 'publish'>
+  routines: Routines
+  tasks: Pick<Tasks, 'create' | 'open'>
+  notifications: Pick<Notifications, 'notify'>
+  /** Where the results are told. */
+  mainThread(owner: string, agentId: string): Promise<string>
+}
+
+/** A task that has begun, or why none has. */
+type Start = { task: Task; error?: undefined } | { task?: undefined; error: string }
+
+const MAX_WEBHOOK_EVENTS = 25
+const CHECK_IN = { cron: '0 9 * * *', firstHour: 9, lastHour: 21 }
+const SKIPPED = '跳过：上次还没做完'
+const carriedRequests = z.array(z.string()).catch([])
+
+export class RoutineRuns {
+  readonly #options: RoutineRunsOptions
+  readonly #wakes = new SerialQueues()
+
+  constructor(options: RoutineRunsOptions) {
+    this.#options = options
+  }
+
+  /** The next time is counted from now, so whatever was missed while the server was down fires once. */
+  async fireDue(now = new Date()): Promise<void> {
+    await this.#ensureCheckIns(now)
+    for (const routine of await this.#options.routines.due(now)) {
+      const scheduledFor = routine.nextRunAt ?? now
+      if (routine.id === CHECK_IN_ROUTINE) await this.#fireCheckIn(routine, scheduledFor, now)
+      else await this.#fire(routine, scheduledFor, now)
+    }
+  }
+
+  /** Starts a run for the routine's waiting requests, unless one is going on. Never fails. */
+  wakeWebhook(owner: string, routineId: string): Promise<void> {
+    return this.#wakes
+      .run(JSON.stringify([owner, routineId]), () => this.#takeRequests(owner, routineId))
+      .catch((error) => backgroundFailure('webhook routine', error, true))
+  }
+
+  async wakeWaitingWebhooks(): Promise<void> {
+    for (const { owner, id } of await this.#options.routines.waiting()) await this.wakeWebhook(owner, id)
+  }
+
+  /** By hand: beside the schedule, and also while another run is open. */
+  async runNow(owner: string, routineId: string): Promise<Task> {
+    const now = new Date()
+    const routine = await this.#options.routines.get(owner, routineId)
+    const task = await this.#startTask(routine, routineId === CHECK_IN_ROUTINE ? checkInKey(now) : undefined)
+    await this.#record(routine, now, { task })
+    this.#announce(routine, task)
+    return task
+  }
+
+  /** Gives a routine's run the status of its task. Requests that came during the run start the next one. */
+  async follow(owner: string, task: Task): Promise<void> {
+    if (!task.routineId) return
+    await this.#takeStatus(owner, task)
+    if (isFinished(task)) await this.wakeWebhook(owner, task.routineId)
+  }
+
+  async #ensureCheckIns(now: Date): Promise<void> {
+    const { title, system } = zhCN.checkIn
+    const tz = localTimeZone()
+    await this.#options.store.query(
+      `insert into routines (owner, id, agent_id, name, prompt, cron, tz, next_run_at)
+       select owner, $1, id, $3, $4, $5, $6, $7::timestamptz from agents where id = $2 on conflict do nothing`,
+      [CHECK_IN_ROUTINE, DEFAULT_AGENT, title, system, CHECK_IN.cron, tz, nextRun(CHECK_IN.cron, tz, now)],
+    )
+  }
+
+  /** One that was missed during the night isn't made up for. */
+  async #fireCheckIn(routine: Routine, scheduledFor: Date, now: Date): Promise<void> {
+    // Not in the row's zone: the hours below are the machine's, and the machine may have moved.
+    const advanced = await this.#options.routines.advance(routine, nextRun(routine.cron, localTimeZone(), now), now)
+    if (!advanced || now.getHours() < CHECK_IN.firstHour || now.getHours() > CHECK_IN.lastHour) return
+    await this.#record(routine, scheduledFor, { task: await this.#startTask(routine, checkInKey(now)) })
+  }
+
+  /** The task comes first and the schedule moves on after it, so no kill can lose a run. */
+  async #fire(routine: Routine, scheduledFor: Date, now: Date): Promise<void> {
+    const { routines } = this.#options
+    const occasion = scheduledFor.toISOString()
+    let next: Date | null
+    try {
+      next = routine.runAt ? null : nextRun(routine.cron, routine.tz, now)
+    } catch (error) {
+      if (!(error instanceof RoutineRefusedError)) throw error
+      await routines.update(routine.owner, routine.id, { enabled: false })
+      return this.#notifyFailure(routine, occasion, error.message)
+    }
+
+    const key = `routine:${routine.id}:${occasion}`
+    const skips = next && (await this.#openTasks(routine)).some(({ id }) => id !== taskIdOf(key))
+    const start = skips ? { error: SKIPPED } : await this.#tryToStart('routine task', routine, key)
+    if (!(await routines.advance(routine, next, now))) return
+    await this.#record(routine, scheduledFor, start)
+    if (skips) return
+    this.#announce(routine, start.task)
+    if (start.error) await this.#notifyFailure(routine, occasion, start.error)
+  }
+
+  async #takeRequests(owner: string, routineId: string): Promise<void> {
+    const { routines } = this.#options
+    const requests = await routines.pendingEvents(owner, routineId, MAX_WEBHOOK_EVENTS)
+    const [first] = requests
+    const routine = first && (await unlessNotFound(routines.get(owner, routineId)))
+    if (!first || routine?.trigger !== 'webhook' || !routine.enabled) return
+    if ((await this.#openTasks(routine)).length > 0) return
+
+    const key = `routine-webhook:${routineId}:${first.id}`
+    const start = await this.#tryToStart('webhook routine task', routine, key, requests)
+    if (!start.task) {
+      // The requests go on waiting, and the next wake tries again.
+      await this.#record(routine, first.receivedAt, start)
+      return this.#notifyFailure(routine, first.id, start.error)
+    }
+
+    // The key may have found a task that was made before some of these requests came.
+    const carried = [first.id, ...carriedRequests.parse(start.task.input.webhookEventIds)]
+    const now = new Date()
+    await routines.claimEvents(owner, carried, start.task.id, now)
+    await routines.markRan(routine, now)
+    await this.#record(routine, first.receivedAt, start)
+    this.#announce(routine, start.task)
+    await this.#takeRequests(owner, routineId)
+  }
+
+  async #tryToStart(phase: string, routine: Routine, key: string, requests?: WebhookEvent[]): Promise<Start> {
+    try {
+      return { task: await this.#startTask(routine, key, requests) }
+    } catch (error) {
+      if (error instanceof AppError) return { error: error.message }
+      backgroundFailure(phase, error, true)
+      return { error: zhCN.routines.startFailed }
+    }
+  }
+
+  async #startTask(routine: Routine, key: string | undefined, requests: WebhookEvent[] = []): Promise<Task> {
+    const { store, tasks, mainThread } = this.#options
+    const { owner, agentId, id: routineId, name: title, prompt: routinePrompt } = routine
+    const originThreadId = await mainThread(owner, agentId).catch((error): undefined => {
+      backgroundFailure('routine main conversation', error)
+    })
+    // Cleaned before one is cut: half a credential isn't recognised.
+    const cleaned = requests.map((request) => ({ ...request, payload: store.cleanRecord(owner, request.payload) }))
+    const { prompt, carried } = runPrompt(routine, await this.#previousRun(routine), cleaned)
+    const input = carried.length > 0 ? { webhookEventIds: carried.map(({ id }) => id) } : {}
+    const origin = { key, agentId, routineId, routinePrompt, originThreadId }
+    return tasks.create(owner, createTaskSchema.parse({ title, prompt, input }), origin)
+  }
+
+  async #previousRun({ owner, id }: Routine): Promise<PreviousRun | undefined> {
+    const { store, routines } = this.#options
+    const [run] = await routines.runs(owner, id, 1)
+    if (!run) return undefined
+    const task = run.taskId ? await store.get<Task>(owner, TASKS, run.taskId) : undefined
+    const files = task ? await taskArtifacts(store, owner, task.id, 'file') : []
+    return { startedAt: run.startedAt, result: task?.result ?? run.error ?? '', files }
+  }
+
+  async #openTasks({ owner, id }: Routine): Promise<Task[]> {
+    return (await this.#options.tasks.open(owner)).filter(({ routineId }) => routineId === id)
+  }
+
+  async #record(routine: Routine, scheduledFor: Date, { task, error }: Start): Promise<void> {
+    const { store, routines } = this.#options
+    await routines.recordRun(routine, { scheduledFor, taskId: task?.id, error })
+    // A quick task may have had its outcome published before there was a run to give it to.
+    const current = task && (await store.get<Task>(routine.owner, TASKS, task.id))
+    if (current) await this.#takeStatus(routine.owner, current)
+  }
+
+  async #takeStatus(owner: string, task: Task): Promise<void> {
+    if (isFinished(task) || isWaiting(task)) await this.#options.routines.finishRun(owner, task.id, task.status)
+  }
+
+  #announce({ owner, id: routineId, name, agentId }: Routine, task: Task | undefined): void {
+    this.#options.events.publish(owner, 'routine.fired', { routineId, name, taskId: task?.id ?? null, agentId })
+  }
+
+  #notifyFailure({ owner, id, name }: Routine, occasion: string, body: string): Promise<void> {
+    const notice = { title: zhCN.routines.failedTitle(name), body, key: `routine-failed:${id}:${occasion}` }
+    return this.#options.notifications.notify(owner, notice)
+  }
+}
+
+function checkInKey(now: Date): string {
+  return `check-in:${localDay(now)}`
+}

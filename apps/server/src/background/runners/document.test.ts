@@ -1,0 +1,88 @@
+import type { MailMessage } from '@assistant/domain/mail'
+import { expect, test, vi } from 'vitest'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { type BenchOptions, backgroundBench, finishing, owner } from '../../../test/background.ts'
+import type { Answer } from '../../../test/provider.ts'
+import { LostLeaseError } from '../tasks/run.ts'
+
+const texts = zhCN.tasks
+
+/** The sample workspace, whose first mail has a form. */
+async function withMail(options?: BenchOptions) {
+  const bench = await backgroundBench(options)
+  await bench.workspace.ensureSample(owner, bench.actions)
+  const [form] = await bench.files.list(owner)
+  const field = String(form?.fields.find(({ type }) => type === 'text')?.name)
+  return {
+    bench,
+    fileId: String(form?.id),
+    fields: { [field]: 'Lin' },
+    create: (input: object) =>
+      bench.post('/tasks', { prompt: '填表', kind: 'document', input: { messageId: 'sample-form', ...input } }),
+    sent: async () =>
+      (await bench.store.list<MailMessage>(owner, 'mail')).filter(({ label }) => label.startsWith('Sent')),
+  }
+}
+
+test('a form is asked about, filled in and sent back once, also when a run is cut off after the sending', async () => {
+  const { bench, fields, create, sent } = await withMail()
+  const task = await bench.run(await create({}))
+  expect(task).toMatchObject({ status: 'waiting_input', question: expect.stringContaining(Object.keys(fields).join()) })
+  await bench.post(`/tasks/${task.id}/input`, { answer: '填好了', fields })
+
+  const perform = bench.actions.perform.bind(bench.actions)
+  vi.spyOn(bench.actions, 'perform').mockImplementationOnce(async (...args) => {
+    await perform(...args)
+    throw new LostLeaseError()
+  })
+  expect((await bench.run(task)).status).toBe('queued')
+  const { status, artifactIds, evidence } = await bench.run(task)
+  expect([status, evidence[0]?.id]).toEqual(['succeeded', 'sample-form'])
+  expect(await sent()).toMatchObject([
+    { to: ['office@school.example'], subject: expect.stringMatching(/^Re: 请填写/), attachments: artifactIds },
+  ])
+  expect(await bench.files.list(owner)).toHaveLength(2)
+  expect((await bench.overview.detail(owner, task.id)).files).toMatchObject([
+    { url: expect.stringContaining('signature') },
+  ])
+})
+
+test('a reply to a reply keeps its subject', async () => {
+  const { bench, fields, create, sent } = await withMail()
+  await bench.store.put(owner, 'mail', { id: 'sample-form', subject: 'RE: 表格' })
+  await bench.run(await create({ fields, reply: '请查收' }))
+  expect(await sent()).toMatchObject([{ subject: 'RE: 表格', body: '请查收' }])
+})
+
+test('nothing is sent without a mail, a form, proper values or the account that the task was made under', async () => {
+  const { bench, fields, create, sent } = await withMail()
+  const failure = async (input: object) => (await bench.run(await create(input))).error
+  expect(await failure({ messageId: 'none' })).toBe(texts.chooseMail)
+  expect(await failure({ messageId: 'sample-coffee' })).toBe(texts.noPdf)
+  expect(await failure({ fields: { name: 7 } })).toContain('fields.name')
+
+  const task = await create({ fields })
+  await bench.store.put(owner, 'settings', { id: 'google', connectionId: 'another' })
+  expect((await bench.run(task)).error).toBe(texts.googleChanged)
+  expect(await sent()).toEqual([])
+})
+
+test('the task agent fills a form and sends a mail once, however many of its runs ask for it', async () => {
+  const { bench, fileId, fields, sent } = await withMail({ config: { googleWorkspace: true } })
+  const work: Answer = {
+    toolCalls: [
+      { name: 'read_mail_thread', args: { threadId: 'sample-form-thread' } },
+      { name: 'fill_pdf', args: { fileId, fields } },
+      { name: 'prepare_email', args: { to: ['li@example.com'], subject: '表', body: '好了' } },
+    ],
+  }
+  bench.script.push(work, { error: { status: 400 } }, work, finishing('好了'))
+  const fill = vi.spyOn(bench.files, 'fill')
+  const task = await bench.run(await bench.post('/tasks', { prompt: 'p' }))
+  await bench.post(`/tasks/${task.id}/control`, { action: 'retry' })
+
+  expect(await bench.run(task)).toMatchObject({ status: 'succeeded', evidence: [{ kind: 'mail' }, { kind: 'mail' }] })
+  expect(fill).toHaveBeenCalledOnce()
+  expect(await sent()).toHaveLength(1)
+  expect(bench.taskRequests[3]?.body.messages.at(-1)?.content).toContain('"status":"succeeded"')
+})

@@ -1,0 +1,300 @@
+import { describe, expect, test, vi } from 'vitest'
+import { z } from 'zod'
+import type { FamilyContext } from '#chat/engine/conversation/tools/families.ts'
+import { defineTool } from '#chat/engine/tool.ts'
+import { OrvanelDesktop } from '#computer/desktop/backend.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { commandProposal } from '../../../test/actions.ts'
+import { asking, type Bench, backgroundBench, finishing, owner } from '../../../test/background.ts'
+import { temporaryFolder } from '../../../test/config.ts'
+import { answer, failure, StandInToolHost } from '../../../test/desktop.ts'
+import { type Answer, Hold, type ProviderRequest } from '../../../test/provider.ts'
+import type { Task } from '../tasks/types.ts'
+import { unescapedLines } from './finish-tools.ts'
+
+const texts = zhCN.tasks
+const calls = (...list: [name: string, args?: object][]): Answer => ({
+  toolCalls: list.map(([name, args]) => ({ name, args })),
+})
+const toolNames = (request?: ProviderRequest) => request?.body.tools?.map((tool) => tool.function.name) ?? []
+const said = (role: string, request?: ProviderRequest) =>
+  request?.body.messages.filter((message) => message.role === role).map(({ content }) => String(content)) ?? []
+const results = (request?: ProviderRequest): unknown[] => said('tool', request).map((text) => JSON.parse(text))
+
+/** Gives chat and tasks the tool "mcp_shop". */
+function shareTool({ families }: Bench, execute: (context: FamilyContext) => unknown) {
+  const tool = { name: 'mcp_shop', description: '', parameters: z.object({}) }
+  families.mcp = { tools: (context) => [defineTool({ ...tool, execute: () => execute(context) })] }
+}
+
+test('a task is planned, worked and delivered, and its steps are on record', async () => {
+  const artifact = { kind: 'plan', title: '行程', summary: '三天', data: {} }
+  const bench = await backgroundBench({
+    script: [
+      {
+        text: '先定计划。',
+        ...calls(['set_plan', { steps: ['查', '写'] }], ['inspect_pdf', {}], ['save_artifact', artifact]),
+      },
+      calls(
+        ['save_artifact', { ...artifact, summary: '四天' }],
+        ['finish_task', { summary: '好了' }],
+        ['finish_task', { summary: '又好了' }],
+      ),
+    ],
+  })
+  const task = await bench.run(await bench.post('/tasks', { prompt: '排行程' }))
+  expect(task).toMatchObject({ status: 'succeeded', result: '好了', state: { lastUpdate: '先定计划。' } })
+  expect(task.plan.map(({ title, status }) => title + status)).toEqual(['查succeeded', '写succeeded'])
+  expect(results(bench.taskRequests[1])[1]).toEqual({ error: expect.stringContaining('fileId') })
+
+  const { body } = await bench.call<{ artifacts: { id: string; summary: string }[] }>('GET', `/tasks/${task.id}`)
+  expect(body.artifacts.map(({ summary }) => summary).sort()).toEqual(['四天', '好了'])
+  expect(task.artifactIds.toSorted()).toEqual(body.artifacts.map(({ id }) => id).sort())
+  const { setPlan, inspectPdf, saveArtifact, finishTask } = texts.tools
+  expect(await bench.timeline(task)).toEqual([
+    ...[texts.started, texts.agentUpdate, setPlan, inspectPdf, 'inspect_pdf 出错了', saveArtifact],
+    ...[saveArtifact, finishTask, texts.workCompleted],
+  ])
+  expect((await bench.usage.since(owner, new Date(0))).runs).toMatchObject([{ taskId: task.id, promptTokens: 20 }])
+})
+
+test.each([
+  [
+    {},
+    ['set_plan', 'fill_pdf', 'list_memories', 'search_conversations'],
+    ['prepare_email', 'search_web', 'browse_web'],
+  ],
+  [
+    { googleWorkspace: true, webSearchEnabled: true, workerUrl: 'http://127.0.0.1:1', workerToken: 'token' },
+    ['read_mail_thread', 'import_pdf', 'search_web', 'browse_web', 'prepare_email', 'prepare_event'],
+    ['delegate_task', 'remember_memory', 'create_routine', 'todo_write'],
+  ],
+])('with %j a task has %j, but not %j', async (config, offered, withheld) => {
+  const bench = await backgroundBench({ script: [finishing('好了')], config })
+  await bench.run(await bench.post('/tasks', { prompt: 'p' }))
+  const [request] = bench.taskRequests
+  expect(toolNames(request).filter((name) => [...offered, ...withheld].includes(name))).toEqual(offered)
+  expect(said('system', request)[0]?.includes(texts.prepareActions)).toBe(offered.includes('prepare_email'))
+})
+
+test('a question ends the run, and the next one is told the answer', async () => {
+  const bench = await backgroundBench({
+    script: [calls(['ask_user', { question: '几个人？' }], ['set_plan', { steps: ['不该有'] }]), finishing('订好了')],
+  })
+  const task = await bench.run(await bench.post('/tasks', { prompt: '订位' }))
+  expect(task).toMatchObject({ status: 'waiting_input', question: '几个人？', plan: { length: 4 } })
+  await bench.post(`/tasks/${task.id}/input`, { answer: '四个' })
+  expect(await bench.run(task)).toMatchObject({ status: 'succeeded', attempts: 2 })
+  expect(said('user', bench.taskRequests[1])).toEqual(['订位\n你问过：几个人？\n用户回答：四个'])
+})
+
+describe('words alone are no success', () => {
+  const unconfirmed = (words: string) => ({ status: 'waiting_input', question: zhCN.proactive.unconfirmed(words) })
+  test.each<[string, (Answer | string)[], Partial<Task>]>([
+    ['the follow-up delivers', ['答案是 42', finishing('42')], { status: 'succeeded', result: '42' }],
+    ['the follow-up talks too', ['答案是 42', '真的'], unconfirmed('答案是 42') as Partial<Task>],
+    ['the follow-up fails', ['答案是 42', { error: { status: 400 } }], unconfirmed('答案是 42') as Partial<Task>],
+    [
+      'there is no reply to deliver',
+      [{ text: '想想', ...calls(['read_workspace', { section: 'files' }]) }, ' '],
+      unconfirmed('想想') as Partial<Task>,
+    ],
+  ])('%s', async (_, script, ending) => {
+    const bench = await backgroundBench({ script })
+    expect(await bench.run(await bench.post('/tasks', { prompt: 'p' }))).toMatchObject(ending)
+    expect(bench.taskRequests).toHaveLength(2)
+    if (script[0] !== '答案是 42') return
+    expect(said('assistant', bench.taskRequests[1])).toEqual(['答案是 42'])
+    expect(toolNames(bench.taskRequests[1])).not.toContain('set_plan')
+  })
+})
+
+test('a model that fails midway fails the task, and what it had written is kept', async () => {
+  const bench = await backgroundBench({ script: [{ text: '写到一半', finishReason: 'length' }] })
+  const task = await bench.run(await bench.post('/tasks', { prompt: 'p' }))
+  expect(task).toMatchObject({ status: 'failed', state: { lastUpdate: '写到一半' } })
+  expect(bench.taskRequests).toHaveLength(1)
+})
+
+test('a model that is still at work after 300 steps sums up, and the task fails', { timeout: 120_000 }, async () => {
+  const bench = await backgroundBench({ script: Array(300).fill(calls(['unknown'])), completion: () => '做了一半' })
+  const task = await bench.run(await bench.post('/tasks', { prompt: 'p' }))
+  expect(task).toMatchObject({ status: 'failed', error: zhCN.chat.stepLimit, state: { lastUpdate: '做了一半' } })
+})
+
+test.each([
+  [undefined, texts.modelRequired],
+  ['anthropic/without-key', expect.stringContaining('没有可用的 API key')],
+])('with the model %s the task waits for the user', async (model, question) => {
+  const bench = await backgroundBench({ config: { model } })
+  vi.stubEnv('ANTHROPIC_API_KEY', '')
+  expect(await bench.run(await bench.post('/tasks', { prompt: 'p' }))).toMatchObject({
+    status: 'waiting_input',
+    question,
+  })
+})
+
+test.each(['mcp_shop', 'read_workspace'])('a pause through another server ends the run before %s', async (name) => {
+  const bench = await backgroundBench()
+  const buy = vi.fn()
+  shareTool(bench, buy)
+  const task = await bench.post('/tasks', { prompt: 'p' })
+  bench.script.push(async () => {
+    await bench.alter(task, { status: 'paused', leaseId: null })
+    return calls([name, { section: 'files' }])
+  })
+  expect((await bench.run(task)).status).toBe('paused')
+  expect(buy).not.toHaveBeenCalled()
+  expect(bench.taskRequests).toHaveLength(1)
+  expect(await bench.timeline(task)).toEqual([texts.started])
+})
+
+test('a pause hangs up on the model, and is no failure', async () => {
+  const hold = new Hold()
+  const bench = await backgroundBench({ script: [{ text: ['正在', hold] }] })
+  const task = await bench.post('/tasks', { prompt: 'p' })
+  const running = bench.run(task)
+  await hold.reached
+  await bench.post(`/tasks/${task.id}/control`, { action: 'pause' })
+  expect(await running).toMatchObject({ status: 'paused', error: null })
+  await bench.taskRequests[0]?.closed
+  expect(bench.log.lines().filter(({ level }) => level === 'error')).toEqual([])
+})
+
+describe('a step that needs consent', () => {
+  async function waitingTask() {
+    const bench = await backgroundBench({ script: [calls(['mcp_shop']), calls(['mcp_shop']), finishing('买好了')] })
+    shareTool(bench, async ({ confirm }) => ({ status: (await confirm(commandProposal, 'buy')).status }))
+    const task = await bench.run(await bench.post('/tasks', { prompt: 'p' }))
+    expect((await bench.run(task)).status).toBe('waiting_approval')
+    expect(bench.taskRequests).toHaveLength(1)
+    const settle = (outcome: object) => bench.store.put(owner, 'actions', { id: String(task.actionId), ...outcome })
+    return { bench, task, settle }
+  }
+
+  test('goes on from its receipt, and is not proposed again', async () => {
+    const { bench, task, settle } = await waitingTask()
+    await settle({ status: 'succeeded', result: '订单 7' })
+    expect(await bench.run(task)).toMatchObject({ status: 'succeeded', actionId: null })
+    expect(said('system', bench.taskRequests[1])[0]).toContain('"approvalResult":"订单 7"')
+    expect(said('system', bench.taskRequests[1])[0]).toContain(texts.resumeAfterApproval)
+    expect(results(bench.taskRequests[2])).toEqual([{ status: 'succeeded' }])
+    expect((await bench.notified()).map(({ title }) => title)).toEqual([texts.readyForReview, 'p'])
+  })
+
+  test.each([
+    [{ status: 'denied' }, '审批过的操作被拒绝了：没有再做别的操作。'],
+    [{ status: 'failed', error: 'HTTP 401' }, '审批过的操作失败了：HTTP 401'],
+  ])('fails the task when it ends as %j', async (outcome, error) => {
+    const { bench, task, settle } = await waitingTask()
+    await settle(outcome)
+    expect(await bench.run(task)).toMatchObject({ status: 'failed', error })
+    expect((await bench.notified()).at(-1)?.body).toBe(error)
+  })
+
+  test('leaves no card when the task is paused while it is proposed', async () => {
+    const bench = await backgroundBench({ script: [calls(['mcp_shop'])] })
+    shareTool(bench, ({ confirm }) => confirm(commandProposal, 'buy'))
+    const task = await bench.post('/tasks', { prompt: 'p' })
+    const propose = bench.actions.propose.bind(bench.actions)
+    vi.spyOn(bench.actions, 'propose').mockImplementation(async (...args) => {
+      await bench.alter(task, { status: 'paused', leaseId: null })
+      return propose(...args)
+    })
+    await bench.run(task)
+    expect(await bench.store.list(owner, 'actions')).toMatchObject([{ status: 'denied' }])
+  })
+})
+
+test.each([
+  ['with', answer(JSON.stringify({ data: 'AP8H', mime_type: 'image/png' })), '付好了', 1],
+  ['without', failure('标签页已关闭'), '付好了\n\n最终截图未能生成：标签页已关闭', 0],
+])(
+  'a task keeps its browser tabs across an approval, and ends %s a last picture',
+  async (_, shot, result, pictures) => {
+    const host = new StandInToolHost()
+    host.answers.browser_call = () => shot
+    const read = calls(['cu_browser_read'])
+    const bench = await backgroundBench({
+      script: [read, calls(['cu_browser_click', { n: 1 }]), read, finishing('付好了')],
+      host: { desktop: new OrvanelDesktop(host), screenshots: temporaryFolder() },
+    })
+    const originThreadId = await bench.thread()
+    const task = await bench.run(await bench.post('/tasks', { prompt: '付款', originThreadId }))
+    expect(task).toMatchObject({
+      status: 'waiting_approval',
+      state: { browserReview: { url: host.page.url, tabId: 5 } },
+    })
+
+    const { id, hash } = await bench.actions.expireIfDue(owner, String(task.actionId))
+    await bench.actions.decide(owner, id, hash, 'approve')
+    expect(await bench.run(task)).toMatchObject({ status: 'succeeded', result })
+    expect(host.called.filter((tool) => tool === 'browser_click')).toHaveLength(1)
+    expect(new Set(host.calls.map(({ runId }) => runId)).size).toBe(1)
+    expect(host.endRun).toHaveBeenCalledOnce()
+    expect(await bench.threads.messages(owner, originThreadId)).toHaveLength(pictures)
+  },
+)
+
+test('a task waits on its own connection card, and a later question is told', async () => {
+  const bench = await backgroundBench({ script: [calls(['mcp_shop']), calls(['mcp_shop']), asking('哪家店？')] })
+  const cards = ['foreign', 'own']
+  shareTool(bench, ({ onWaiting }) => onWaiting({ id: String(cards.shift()) }))
+  const { id } = await bench.post('/tasks', { prompt: 'p', originThreadId: await bench.thread() })
+  const card = {
+    id: 'own',
+    owner,
+    agentId: 'default',
+    taskId: id,
+    state: 'waiting',
+    reason: '先连接商店',
+    services: [],
+  }
+  await bench.store.put(owner, 'connection-cards', card)
+  await bench.store.put(owner, 'connection-cards', { ...card, id: 'foreign', taskId: 'other' })
+
+  expect(await bench.run({ id })).toMatchObject({ status: 'waiting_input', question: '先连接商店' })
+  expect(results(bench.taskRequests[1])).toEqual([{ error: '这次任务的连接已取消或发生变化。' }])
+  await bench.maintenance.pass()
+  expect(await bench.threads.messages(owner, await bench.thread())).toMatchObject([
+    { content: 'p需要连接服务后继续。' },
+  ])
+  expect(await bench.reported()).toEqual([])
+  await bench.tasks.resumeConnected(card)
+  await bench.run({ id })
+  expect(await bench.reported()).toEqual(['「p」需要你补充：哪家店？'])
+})
+
+test('sources become evidence, each address once, and the remote browser keeps its session', async () => {
+  const search = calls(['search_web', { objective: 'o', search_queries: ['q'] }])
+  const browse = calls(['browse_web', { url: 'https://c.example/' }])
+  const bench = await backgroundBench({
+    script: [search, search, browse, browse, finishing('好了')],
+    config: { webSearchEnabled: true, workerUrl: 'http://127.0.0.1:1', workerToken: 'token' },
+  })
+  const found = ['https://a.example/', 'https://a.example'].map((url) => {
+    return { url, title: null, excerpts: ['一', '二'.repeat(600)], publish_date: null }
+  })
+  vi.spyOn(bench.search, 'search').mockResolvedValue({
+    provider: 'parallel',
+    results: found,
+    warnings: [],
+    truncated: false,
+  })
+  const page = { sessionId: 's', url: 'https://c.example/', title: 'C', text: '三', truncated: false }
+  const observe = vi.spyOn(bench.browser, 'observe').mockResolvedValue(page)
+
+  const { evidence } = await bench.run(await bench.post('/tasks', { prompt: 'p' }))
+  const excerpt = `一\n${'二'.repeat(498)}`
+  expect(evidence).toMatchObject([{ title: 'https://a.example/', excerpt }, { title: 'C' }, { title: 'C' }])
+  expect(observe.mock.calls.map(([, , sessionId]) => sessionId)).toEqual([undefined, 's'])
+})
+
+test.each([
+  [String.raw`一\n二\r\n三`, '一\n二\n三'],
+  ['一\\n二 `a\\nb` \\n三', '一\n二 `a\\nb` \n三'],
+  ['一\\n二 `a\\nb`', undefined],
+  ['一\n二\\n三\\n四', undefined],
+])('the summary %j is delivered as %j', (summary, delivered) => {
+  expect(unescapedLines(summary)).toBe(delivered ?? summary)
+})

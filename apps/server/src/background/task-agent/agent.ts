@@ -1,0 +1,121 @@
+/**
+ * Carries out an open-ended task with a model. A run ends when a tool finishes the task or makes it wait; words alone
+ * are never taken for success. All that outlives the run is written into the task as it happens.
+ */
+import { type AgentProfile, defaultAgentProfile } from '#chat/agents/profile.ts'
+import { MODEL_IDLE_TIMEOUT_MS, modelLoopAgent } from '#chat/engine/model-loop/index.ts'
+import { toolsFor } from '#chat/engine/tool-registry.ts'
+import type { ResolvedModel } from '#chat/models/profile.ts'
+import type { DesktopLease } from '#computer/desktop/lease.ts'
+import { backgroundFailure, redactText } from '#core/log/index.ts'
+import { usageRecorder } from '#core/usage/usage.ts'
+import { messageOf } from '#core/util/text.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { withoutCard } from '../tasks/connection-wait.ts'
+import type { RunResult, TaskRunner } from '../tasks/run.ts'
+import { agentOf, type Task, type TaskState } from '../tasks/types.ts'
+import { AgentRun } from './agent-run.ts'
+import { runTask } from './driver.ts'
+import { finishTools } from './finish-tools.ts'
+import { firstInput, taskPrompt } from './prompt.ts'
+import type { TaskAgentServices } from './services.ts'
+import { familyContext, sharedTools } from './shared-tools.ts'
+import { type SearchModel, workTools } from './work-tools.ts'
+
+/** Who does the work. */
+interface Worker {
+  profile: AgentProfile
+  model: ResolvedModel
+  searchModel: SearchModel
+}
+
+const MAX_STEPS = 300
+const FOLLOW_UP_STEPS = 2
+const MAX_LAST_WORDS = 500
+const MAX_OBSERVATIONS = 64
+
+export function taskAgent(services: TaskAgentServices): TaskRunner {
+  return async (owner, task, context) => {
+    let worker: Worker
+    try {
+      worker = await workerFor(services, owner, task)
+    } catch (error) {
+      // The user can set a model up, and then answer.
+      return asking(redactText(messageOf(error)), task.state)
+    }
+
+    const run = new AgentRun(services.store, owner, task, context)
+    const desktop = leaseDesktop(services, task)
+    let ending: 'complete' | 'cancelled' | 'error' = 'error'
+    try {
+      const words = await work(services, run, worker, desktop).finally(() => run.end())
+      if (run.outcome?.status === 'waiting_approval') await keepBrowserReview(run, desktop)
+      ending = 'complete'
+      if (run.outcome) return run.outcome
+      const question = zhCN.proactive.unconfirmed(run.excerpt(words.trim(), MAX_LAST_WORDS))
+      return asking(question, { ...run.task.state, lastUpdate: words })
+    } finally {
+      await desktop
+        .release(context.signal.aborted ? 'cancelled' : ending)
+        .catch((error) => backgroundFailure('browser run cleanup', error, true))
+    }
+  }
+}
+
+async function workerFor({ agents, models }: TaskAgentServices, owner: string, task: Task): Promise<Worker> {
+  const profile = (await agents.get(owner, agentOf(task))) ?? defaultAgentProfile()
+  const resolve = (role: 'task' | 'search') => models.resolve(owner, role, profile.modelRoleOverrides[role])
+  const { profiles, roles } = await models.settings(owner)
+  if (profiles.length === 0) throw new Error(zhCN.tasks.modelRequired)
+  return { profile, model: await resolve('task'), searchModel: roles.search ? () => resolve('search') : undefined }
+}
+
+/** After an approval, it is the desktop run that has waited for it, with its tabs. */
+function leaseDesktop({ desktop }: TaskAgentServices, task: Task): DesktopLease {
+  const { id, leaseId, originThreadId: threadId, state } = task
+  const agentId = agentOf(task)
+  const target = threadId ? { threadId, agentId } : undefined
+  return desktop.lease(agentId, `task:${id}:${leaseId}`, target, state.approvalActionId ? [state.approvalActionId] : [])
+}
+
+/** Answers with what the model has written. */
+async function work(services: TaskAgentServices, run: AgentRun, worker: Worker, desktop: DesktopLease) {
+  const { profile, model, searchModel } = worker
+  const { owner, task } = run
+  const given = familyContext(services, run, { profile, vision: model.profile.vision })
+  const shared = await sharedTools(services, run, given, desktop)
+  const finishing = finishTools(services, run, desktop)
+  const own = [...workTools(services, run, searchModel), ...finishing]
+  const tools = toolsFor('task', [...shared.computer, ...own, ...shared.others])
+
+  const input = firstInput(task)
+  const whose = { owner, agentId: given.agentId, taskId: task.id }
+  const loop = {
+    model,
+    prompt: taskPrompt(profile, task, tools, shared.prompts),
+    idleTimeoutMs: MODEL_IDLE_TIMEOUT_MS,
+    shouldContinue: () => !run.outcome,
+    onUsage: usageRecorder(services.usage, { ...whose, runId: input.runId, profile: model.profile }, 'task usage'),
+    native: { ...whose, confirm: given.confirm },
+  }
+  return runTask(
+    modelLoopAgent({ ...loop, tools, maxSteps: MAX_STEPS, stepLimitNote: zhCN.chat.stepLimit }),
+    () => modelLoopAgent({ ...loop, tools: toolsFor('task', finishing), maxSteps: FOLLOW_UP_STEPS }),
+    input,
+    { signal: given.signal, settled: () => run.outcome !== undefined, onText: (piece) => run.noteProgress(piece) },
+  )
+}
+
+/** So that the run after the approval needn't read the same pages again. */
+async function keepBrowserReview(run: AgentRun, desktop: DesktopLease): Promise<void> {
+  const page = desktop.pageFor()
+  if (!page) return
+  const earlier = run.task.state.browserReview?.observations ?? []
+  const observations = [...earlier, ...desktop.progress()].slice(-MAX_OBSERVATIONS)
+  const { url, title, tabId, text: observation } = page
+  await run.saveState({ browserReview: { url, title, tabId, observation, observations } })
+}
+
+function asking(question: string, state: TaskState): RunResult {
+  return { status: 'waiting_input', question, state: withoutCard(state) }
+}

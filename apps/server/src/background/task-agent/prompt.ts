@@ -1,0 +1,51 @@
+/** What the model is told of its task. A later run learns from it what the earlier ones have done. */
+import { randomUUID } from 'node:crypto'
+import type { AgentProfile } from '#chat/agents/profile.ts'
+import type { RunInput } from '#chat/engine/agent.ts'
+import { promptOf } from '#chat/engine/prompt.ts'
+import type { ToolDefinition } from '#chat/engine/tool.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { type Task, taskAnswers } from '../tasks/types.ts'
+import type { SharedOffer } from './shared-tools.ts'
+
+const { tasks: texts, chat, desktop } = zhCN
+
+/** Follows from the tools that are really offered. */
+export function taskPrompt(
+  profile: AgentProfile,
+  { state, evidence, artifactIds }: Task,
+  tools: readonly ToolDefinition[],
+  prompts: SharedOffer['prompts'],
+): string {
+  const offers = (name: string) => tools.some((tool) => tool.name === name)
+  const hasDesktop = tools.some(({ name }) => name.startsWith('cu_'))
+  const browseNote = offers('browse_web') ? texts.readWebNote : offers('cu_browser_open') ? '' : chat.noBrowse
+  const pieces = [
+    texts.system(profile.name, browseNote),
+    offers('prepare_email') && texts.prepareActions,
+    chat.channels,
+    offers('prepare_email') && chat.mailChannel,
+    prompts.computer,
+    hasDesktop && desktop.instructions,
+    offers('search_web') && chat.search,
+    `\n${prompts.memory}\n`,
+    texts.personalContext(JSON.stringify({ priorState: state, evidence, artifacts: artifactIds })),
+    prompts.mcp,
+  ]
+  return [
+    promptOf(profile, pieces.filter(Boolean).join(''), prompts.skills),
+    hasDesktop && desktop.taskCompletionInstructions,
+    state.approvalResult !== undefined && texts.resumeAfterApproval,
+  ]
+    .filter(Boolean)
+    .join('\n')
+}
+
+/** One message: what the user has asked for, and all that they have answered since. */
+export function firstInput({ id, prompt, state }: Task): RunInput {
+  const answers = taskAnswers(state).map(({ question, answer }) =>
+    question ? texts.youAsked(question, answer) : texts.moreAnswer(answer),
+  )
+  const messages: RunInput['messages'] = [{ id: randomUUID(), role: 'user', content: prompt + answers.join('') }]
+  return { threadId: id, runId: randomUUID(), messages, state: {}, tools: [], context: [], forwardedProps: {} }
+}

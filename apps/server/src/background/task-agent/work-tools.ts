@@ -1,0 +1,201 @@
+/** The task agent's own tools for the work itself. What they read and make is noted on the task. */
+import { randomUUID } from 'node:crypto'
+import { eventDraftSchema } from '@assistant/domain/calendar'
+import { emailDraftSchema } from '@assistant/domain/mail'
+import type { Proposal } from '@assistant/domain/proposals'
+import { z } from 'zod'
+import { artifactParameters } from '#chat/engine/conversation/tools/background.ts'
+import { fillParameters, importParameters, inspectParameters } from '#chat/engine/conversation/tools/pdf.ts'
+import { searchInputSchema } from '#chat/engine/conversation/tools/web.ts'
+import { threadParameters } from '#chat/engine/conversation/tools/workspace.ts'
+import type { ToolDefinition } from '#chat/engine/tool.ts'
+import { browseDefinition } from '#chat/engine/tool-registry.ts'
+import type { ResolvedModel } from '#chat/models/profile.ts'
+import { sha256Hex } from '#core/util/hash.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { mailEvidence } from '../tasks/mail-evidence.ts'
+import { saveResult } from '../tasks/results.ts'
+import { agentOf, type EvidenceItem, pendingPlan } from '../tasks/types.ts'
+import type { AgentRun } from './agent-run.ts'
+import { memoisedTool, ownTool } from './own-tool.ts'
+import type { TaskAgentServices } from './services.ts'
+
+/** Absent when the owner has given no model that role. */
+export type SearchModel = (() => Promise<ResolvedModel>) | undefined
+
+const MAX_WEB_EXCERPT = 500
+const texts = zhCN.tasks.tools
+
+const planParameters = z.object({ steps: z.array(z.string().min(1)).min(1).max(12) })
+const anySection = z.object({ section: z.enum(['mail', 'calendar', 'files', 'all']) })
+const filesSection = z.object({ section: z.enum(['files']) })
+
+/** Those that are switched on, in the order in which the model is told of them. */
+export function workTools(services: TaskAgentServices, run: AgentRun, searchModel: SearchModel): ToolDefinition[] {
+  const { googleWorkspace, webSearchEnabled, workerUrl, workerToken } = services.config
+  return [
+    setPlan(run),
+    readWorkspace(services, run),
+    ...(googleWorkspace ? [readMailThread(services, run), importPdf(services, run)] : []),
+    inspectPdf(services, run),
+    fillPdf(services, run),
+    ...(searchModel || webSearchEnabled ? [searchWeb(services, run, searchModel)] : []),
+    ...(workerUrl && workerToken ? [browseWeb(services, run)] : []),
+    saveArtifact(services, run),
+    ...(googleWorkspace ? actionTools(services, run) : []),
+  ]
+}
+
+function setPlan(run: AgentRun): ToolDefinition {
+  return ownTool(run, {
+    name: 'set_plan',
+    description: texts.setPlan,
+    parameters: planParameters,
+    async execute({ steps }) {
+      await run.save({ plan: pendingPlan(steps) })
+      return { plan: run.task.plan }
+    },
+  })
+}
+
+function readWorkspace({ config, workspace }: TaskAgentServices, run: AgentRun): ToolDefinition {
+  return ownTool(run, {
+    name: 'read_workspace',
+    description: config.googleWorkspace ? texts.readWorkspace : texts.readWorkspaceFiles,
+    parameters: config.googleWorkspace ? anySection : filesSection,
+    execute: ({ section }) => workspace.sectionSnapshot(run.owner, section),
+  })
+}
+
+function readMailThread({ store, workspace }: TaskAgentServices, run: AgentRun): ToolDefinition {
+  return ownTool(run, {
+    name: 'read_mail_thread',
+    description: texts.readMailThread,
+    parameters: threadParameters,
+    async execute({ threadId }) {
+      const messages = await workspace.thread(run.owner, threadId)
+      await run.addEvidence(messages.map((mail) => mailEvidence(store, run.owner, mail)))
+      return messages
+    },
+  })
+}
+
+function importPdf({ workspace }: TaskAgentServices, run: AgentRun): ToolDefinition {
+  return memoisedTool(run, {
+    name: 'import_pdf',
+    description: texts.importPdf,
+    parameters: importParameters,
+    async execute({ reference }) {
+      const { id, name, fields } = await workspace.importAttachment(run.owner, reference)
+      return { id, name, fields }
+    },
+  })
+}
+
+function inspectPdf({ files }: TaskAgentServices, run: AgentRun): ToolDefinition {
+  return ownTool(run, {
+    name: 'inspect_pdf',
+    description: texts.inspectPdf,
+    parameters: inspectParameters,
+    async execute({ fileId }) {
+      const { id, name, fields, pageCount } = await files.get(run.owner, fileId)
+      return { id, name, fields, pageCount }
+    },
+  })
+}
+
+function fillPdf({ files }: TaskAgentServices, run: AgentRun): ToolDefinition {
+  return memoisedTool(run, {
+    name: 'fill_pdf',
+    description: texts.fillPdf,
+    parameters: fillParameters,
+    async execute(args) {
+      const { id, name, fields } = await files.fill(
+        run.owner,
+        args.fileId,
+        args.fields,
+        `model:${run.task.id}:fill_pdf`,
+      )
+      await run.addArtifact(id)
+      return { id, name, fields }
+    },
+  })
+}
+
+function searchWeb({ search }: TaskAgentServices, run: AgentRun, searchModel: SearchModel): ToolDefinition {
+  const sameUrl = (a: string, b: string) => a.replace(/\/$/, '') === b.replace(/\/$/, '')
+  return ownTool(run, {
+    name: 'search_web',
+    description: zhCN.chatTools.searchWeb,
+    parameters: searchInputSchema,
+    async execute(input) {
+      const found = await search.search(
+        run.owner,
+        `task:${run.task.id}`,
+        input,
+        run.context.signal,
+        await searchModel?.(),
+      )
+      const evidence = [...run.task.evidence]
+      for (const { url, title, excerpts } of found.results) {
+        if (evidence.some((item) => sameUrl(item.url ?? '', url))) continue
+        evidence.push(webEvidence(run, { url, title: title || url, text: excerpts.join('\n') }))
+      }
+      await run.save({ evidence })
+      return found
+    },
+  })
+}
+
+function browseWeb({ browser }: TaskAgentServices, run: AgentRun): ToolDefinition {
+  return ownTool(run, {
+    ...browseDefinition,
+    async execute({ url }) {
+      const page = await browser.observe(run.owner, url, run.task.state.browserId, run.context.signal)
+      await run.saveState({ browserId: page.sessionId })
+      await run.addEvidence([webEvidence(run, page)])
+      return page
+    },
+  })
+}
+
+function webEvidence(run: AgentRun, { url, title, text }: Record<'url' | 'title' | 'text', string>): EvidenceItem {
+  return { id: randomUUID(), kind: 'web', title, url, excerpt: run.excerpt(text, MAX_WEB_EXCERPT) }
+}
+
+function saveArtifact({ store }: TaskAgentServices, run: AgentRun): ToolDefinition {
+  return ownTool(run, {
+    name: 'save_artifact',
+    description: texts.saveArtifact,
+    parameters: artifactParameters,
+    async execute(content) {
+      const origin = { key: content.title, taskId: run.task.id, agentId: agentOf(run.task) }
+      const result = await saveResult(store, run.owner, content, origin)
+      await run.addArtifact(result.id)
+      return result
+    },
+  })
+}
+
+/** Both act at once. The same arguments are one action, in this run and in any later one. */
+function actionTools({ taskActions }: TaskAgentServices, run: AgentRun): ToolDefinition[] {
+  async function perform(proposal: Proposal) {
+    const step = { proposal, key: sha256Hex(JSON.stringify(proposal.data)) }
+    const { status, result, error } = await taskActions.perform(run.owner, run.task, step, run.context)
+    return status === 'succeeded' ? { status, result } : { status, error }
+  }
+  return [
+    ownTool(run, {
+      name: 'prepare_email',
+      description: texts.prepareEmail,
+      parameters: emailDraftSchema,
+      execute: (data) => perform({ kind: 'email.send', data }),
+    }),
+    ownTool(run, {
+      name: 'prepare_event',
+      description: texts.prepareEvent,
+      parameters: eventDraftSchema,
+      execute: (data) => perform({ kind: 'calendar.create', data }),
+    }),
+  ]
+}

@@ -1,0 +1,168 @@
+import { once } from 'node:events'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { Store } from '#core/db/store.ts'
+import { commandProposal, testActions } from '../../../test/actions.ts'
+import { emptyStore } from '../../../test/database.ts'
+import { captureLog } from '../../../test/log.ts'
+import { LostLeaseError, type TaskRunner } from './run.ts'
+import { TASKS, type Task } from './types.ts'
+import { TaskWorker, type TaskWorkerOptions } from './worker.ts'
+
+const PAST = '2020-01-01T00:00:00.000Z'
+const FUTURE = '2999-01-01T00:00:00.000Z'
+const PATIENCE = { timeout: 20_000 }
+
+let store: Store
+beforeEach(async () => {
+  store = await emptyStore()
+})
+
+const add = (id: string, task: Partial<Task> = {}, owner = 'me') =>
+  store.put(owner, TASKS, { id, status: 'queued', attempts: 0, leaseId: null, leaseUntil: null, ...task })
+const stored = (id: string) => store.get<Task>('me', TASKS, id)
+const runStatuses = async () => (await store.list('me', 'runs')).map(({ status }) => status).sort()
+const succeed: TaskRunner = async () => ({ status: 'succeeded' })
+
+const untilAborted: TaskRunner = async (_owner, _task, { signal }) => {
+  if (!signal.aborted) await once(signal, 'abort')
+  throw new Error('cut off')
+}
+
+function workerWith(run: TaskRunner, options: Partial<TaskWorkerOptions> = {}) {
+  const execute = vi.fn(run)
+  const settled = vi.fn<TaskWorkerOptions['settled']>(async () => {})
+  const worker = new TaskWorker({ store, actions: testActions(store).actions, execute, settled, ...options })
+  onTestFinished(() => worker.stop())
+  const ran = () => execute.mock.calls.map(([, { id }]) => id).sort()
+  const begun = (count = 1) => vi.waitUntil(() => execute.mock.calls.length === count, PATIENCE)
+  return { worker, execute, settled, ran, begun }
+}
+
+test('runs what is due, and nothing else', async () => {
+  const { actions } = testActions(store)
+  const open = await actions.propose('me', commandProposal)
+  const overdue = await actions.propose('me', commandProposal)
+  await store.put('me', 'actions', { id: overdue.id, expiresAt: PAST })
+  const tasks: Record<string, Partial<Task>> = {
+    'due: gone': { status: 'waiting_approval', actionId: 'deleted' },
+    'due: expired': { status: 'waiting_approval', actionId: overdue.id },
+    'due: queued': {},
+    'due: scheduled': { status: 'scheduled', nextRunAt: PAST },
+    'due: stalled': { status: 'running', leaseId: 'old', leaseUntil: PAST },
+    held: { status: 'running', leaseId: 'other', leaseUntil: FUTURE },
+    later: { status: 'scheduled', nextRunAt: FUTURE },
+    timeless: { status: 'scheduled' },
+    reviewed: { status: 'waiting_approval', actionId: open.id },
+    asking: { status: 'waiting_input' },
+  }
+  for (const [id, task] of Object.entries(tasks)) await add(id, { ...task, agentId: id })
+
+  const { worker, ran } = workerWith(succeed)
+  await worker.tick()
+  expect(ran()).toEqual(
+    Object.keys(tasks)
+      .filter((id) => id.startsWith('due'))
+      .sort(),
+  )
+  expect(await stored('due: stalled')).toMatchObject({ status: 'succeeded', attempts: 1, leaseId: null })
+  expect(await store.get('me', 'actions', overdue.id)).toMatchObject({ status: 'expired' })
+})
+
+test('an agent runs two tasks at a time, and holds up nobody else', async () => {
+  for (const id of ['a', 'b', 'c']) await add(id)
+  const { worker, ran, begun } = workerWith(untilAborted)
+  void worker.tick()
+  await begun(2)
+  await add('of another agent', { agentId: 'bo' })
+  await add('of another owner', {}, 'you')
+  void worker.tick()
+  await begun(4)
+  expect(ran().filter((id) => id.length === 1)).toHaveLength(2)
+})
+
+test('of two workers one runs the task, also when the other claims after that run has ended', async () => {
+  await add('watch', { status: 'scheduled', nextRunAt: PAST })
+  const reschedule: TaskRunner = async () => ({ status: 'scheduled', nextRunAt: FUTURE })
+  const [quick, slow] = [workerWith(reschedule), workerWith(reschedule)]
+  const scan = store.scanByStatus.bind(store)
+  vi.spyOn(store, 'scanByStatus').mockImplementationOnce(async (kind, statuses) => {
+    const seen = await scan(kind, statuses)
+    await quick.worker.tick()
+    return seen
+  })
+  await slow.worker.tick()
+  expect([quick.ran(), slow.ran()]).toEqual([['watch'], []])
+  expect(slow.settled).not.toHaveBeenCalled()
+})
+
+test('a run whose lease has been taken over can no longer write', async () => {
+  await add('t')
+  const heir = workerWith(async () => ({ status: 'succeeded', result: 'heir' }), { now: () => Date.now() + 61_000 })
+  const { worker } = workerWith(async (_owner, _task, context) => {
+    await heir.worker.tick()
+    await expect(context.guard()).rejects.toThrow(LostLeaseError)
+    await expect(context.event('step', 'late')).rejects.toThrow(LostLeaseError)
+    return { status: 'succeeded', result: 'late' }
+  })
+  await worker.tick()
+  expect(await stored('t')).toMatchObject({ result: 'heir', attempts: 2 })
+  expect(await runStatuses()).toEqual(['failed', 'succeeded'])
+  expect(await store.list('me', 'run-events')).toEqual([])
+})
+
+test('the lease is renewed, and a pause through another server aborts the run', async () => {
+  await add('t')
+  const { worker, execute, settled, begun } = workerWith(untilAborted, { leaseMs: 60 })
+  const tick = worker.tick()
+  await begun()
+  await vi.waitUntil(async () => (await stored('t'))?.leaseUntil !== execute.mock.lastCall?.[1].leaseUntil, PATIENCE)
+  await store.put('me', TASKS, { id: 't', status: 'paused', leaseId: null })
+  await tick
+  expect(await runStatuses()).toEqual(['interrupted'])
+  expect(settled.mock.calls).toMatchObject([['me', { status: 'paused' }]])
+})
+
+test('a failure is stored without its secrets, and not tried again', async () => {
+  const log = captureLog()
+  await add('t')
+  const { worker, ran, settled } = workerWith(() =>
+    Promise.reject(new Error('Bearer abcdefghijklmnopqrstuvwxyz refused')),
+  )
+  await worker.tick()
+  await worker.tick()
+  expect(ran()).toEqual(['t'])
+  const error = '[redacted] refused'
+  expect(settled.mock.calls).toMatchObject([['me', { status: 'failed', error, leaseId: null }]])
+  expect(await store.list('me', 'run-events')).toMatchObject([{ kind: 'error', detail: error }])
+  expect(log.lines()).toMatchObject([{ message: 'task failed', taskId: 't' }])
+})
+
+test('a stop puts running tasks back into the queue, also one whose claim is under way', async () => {
+  await add('running')
+  const { worker, ran, begun } = workerWith(untilAborted)
+  void worker.tick()
+  await begun()
+  await add('claimed')
+  const stopped = Promise.withResolvers<void>()
+  const swap = store.compareAndSwap.bind(store)
+  vi.spyOn(store, 'compareAndSwap').mockImplementationOnce(async (...args) => {
+    const claimed = await swap(...args)
+    stopped.resolve(worker.stop())
+    return claimed
+  })
+  void worker.tick()
+  await stopped.promise
+  expect(ran()).toEqual(['running'])
+  for (const id of ['running', 'claimed']) expect(await stored(id)).toMatchObject({ status: 'queued', leaseId: null })
+})
+
+test('a started worker is seen by other servers, and takes new work without waiting for its poll', async () => {
+  const { worker, begun } = workerWith(succeed, { pollMs: 3_600_000 })
+  const other = workerWith(succeed).worker
+  expect(await other.status()).toEqual({ running: false })
+  worker.start()
+  await vi.waitUntil(async () => (await other.status()).running, PATIENCE)
+  for (const id of ['a', 'b', 'c']) await add(id)
+  worker.wake()
+  await begun(3)
+})

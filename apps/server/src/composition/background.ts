@@ -1,0 +1,116 @@
+import { Maintenance } from '#background/maintenance/maintenance.ts'
+import { daysBefore, pruneHistory } from '#background/maintenance/retention.ts'
+import { MemoryConsolidator } from '#background/memory/consolidation/consolidator.ts'
+import { TurnMemories } from '#background/memory/extraction.ts'
+import { MemoryFormer } from '#background/memory/forming.ts'
+import { TaskLessons } from '#background/memory/lessons.ts'
+import { Memories } from '#background/memory/store.ts'
+import { consolidationContext } from '#background/outcomes/lessons.ts'
+import { allIdentities } from '#background/overview/identity.ts'
+import { type HostNotify, Notifier } from '#background/proactive/notifier.ts'
+import { Proactive } from '#background/proactive/queue.ts'
+import { Routines } from '#background/routines/store.ts'
+import { complete } from '#chat/engine/model-loop/index.ts'
+import { backgroundFailure } from '#core/log/index.ts'
+import type { Chat } from './chat.ts'
+import type { Computer } from './computer.ts'
+import type { Connected } from './connections.ts'
+import type { Core } from './core.ts'
+import type { Later } from './system.ts'
+import { buildTasks, type TaskServices } from './tasks.ts'
+
+/** What the assistant does unwatched, what it keeps of it, and how the user hears of it. */
+export interface Background extends AroundTasks, TaskServices {
+  maintenance: Maintenance
+}
+
+export interface AroundTasks extends Remembering, Reporting {
+  routines: Routines
+}
+
+interface Remembering {
+  memories: Memories
+  memoryFormer: MemoryFormer
+  /** These three are absent when the configuration has switched off learning by itself. */
+  memoryExtractor?: TurnMemories
+  lessons?: TaskLessons
+  consolidator?: MemoryConsolidator
+}
+
+interface Reporting {
+  notifier: Notifier
+  proactive: Proactive
+}
+
+const KEEP_FORGOTTEN_DAYS = 30
+
+export function buildBackground(
+  built: Core & Chat & Computer & Connected,
+  host: { notify?: HostNotify },
+  later: Later,
+): Background {
+  const around = { routines: new Routines(built), ...remembering(built), ...reporting(built, host.notify, later) }
+  const background = { ...around, ...buildTasks({ ...built, ...around }, later) }
+  return { ...background, maintenance: maintenanceOf({ ...built, ...background }) }
+}
+
+function maintenanceOf(built: Core & Chat & AroundTasks & TaskServices): Maintenance {
+  const { store, outcomes, monitors, routineRuns, memories, ideas, feed, consolidator } = built
+  return new Maintenance({
+    outcomes: (signal) => outcomes.publishPending(signal),
+    monitors: () => monitors.activateAll(),
+    routines: () => routineRuns.fireDue(),
+    'webhook routines': () => routineRuns.wakeWaitingWebhooks(),
+    retention: () => pruneHistory(store),
+    'forgotten memories': () => memories.purgeForgotten(daysBefore(new Date(), KEEP_FORGOTTEN_DAYS)),
+    'accepted ideas': () => ideas.recoverAccepted(),
+    async ideas() {
+      for (const { owner, value } of await allIdentities(store)) await ideas.refreshIfDue(owner, value)
+    },
+    async feed() {
+      for (const { owner } of await allIdentities(store)) await feed.startDue(owner)
+    },
+    async 'memory consolidation'() {
+      // Not awaited: it asks a model for each agent, and reminders fall due meanwhile.
+      consolidator
+        ?.nightly(consolidationContext(built))
+        .catch((error) => backgroundFailure('memory consolidation', error))
+    },
+  })
+}
+
+function remembering({ config, store, events, usage, agents, models }: Core & Chat): Remembering {
+  const memories = new Memories({ store })
+  const former = new MemoryFormer({ store, memories, agents })
+  const asking = { models, complete, usage }
+  return {
+    memories,
+    memoryFormer: former,
+    ...(config.memoryExtraction && {
+      memoryExtractor: new TurnMemories({ ...asking, memories, former, events }),
+      lessons: new TaskLessons({ ...asking, memories, former }),
+      consolidator: new MemoryConsolidator({ ...asking, store, agents }),
+    }),
+  }
+}
+
+function reporting(
+  { store, events, threads, runner }: Core & Chat,
+  notify: HostNotify | undefined,
+  later: Later,
+): Reporting {
+  const notifier = new Notifier(notify)
+  threads.lastMessageIds().then(
+    (lastMessages) => notifier.seedBaseline(lastMessages),
+    (error) => backgroundFailure('notification baseline', error),
+  )
+  const proactive = new Proactive({
+    store,
+    threads,
+    runner,
+    notifier,
+    events,
+    wake: (request, onStarted) => later().wakeWithResults(request, onStarted),
+  })
+  return { notifier, proactive }
+}

@@ -1,0 +1,91 @@
+import { homedir } from 'node:os'
+import { configurationInput, connectionResume } from '#chat/turns/connection-turns.ts'
+import { agentConfigured } from '#chat/turns/setup.ts'
+import { darwinShell } from '#computer/host/shell-darwin.ts'
+import { Extensions } from '#connections/extensions/extensions.ts'
+import { ConnectionResumes } from '#connections/mcp/cards/resumes.ts'
+import { mcpConfigPath } from '#connections/mcp/config/file.ts'
+import { ConnectorLibrary } from '#connections/mcp/library/library.ts'
+import { Connections } from '#connections/mcp/service/connections.ts'
+import { ExtensionRuntime } from '#connections/runtime/runtime.ts'
+import { PackageSkills } from '#connections/skills/package-store.ts'
+import { FileSkills } from '#connections/skills/store.ts'
+import { GoogleAuth } from '#connections/workspace/google-auth.ts'
+import { WorkspaceService } from '#connections/workspace/service.ts'
+import { serverPaths } from '#core/config.ts'
+import type { Chat } from './chat.ts'
+import type { Computer } from './computer.ts'
+import type { Core } from './core.ts'
+import type { Later } from './system.ts'
+
+/** The outside services that agents use. */
+export interface Connected {
+  extensionRuntime: ExtensionRuntime
+  connections: Connections
+  connectionResumes: ConnectionResumes
+  extensions: Extensions
+  skills: PackageSkills
+  library: ConnectorLibrary
+  googleAuth: GoogleAuth
+  workspace: WorkspaceService
+}
+
+export function buildConnections(built: Core & Chat & Computer, later: Later): Connected {
+  const mcp = mcpServices(built, later)
+  const { extensions, skills } = skillsAndExtensions({ ...built, ...mcp })
+  const library = new ConnectorLibrary({ store: built.store, connections: mcp.connections, extensions })
+  return { ...mcp, extensions, skills, library, ...mailAndCalendar(built) }
+}
+
+function mailAndCalendar({ config, store, files, models }: Core & Chat) {
+  const googleAuth = new GoogleAuth(store, config)
+  const workspace = new WorkspaceService({
+    config,
+    store,
+    files,
+    googleAuth,
+    agentConfigured: (owner) => agentConfigured(config, models, owner),
+  })
+  return { googleAuth, workspace }
+}
+
+function skillsAndExtensions(built: Core & Computer & Pick<Connected, 'connections' | 'extensionRuntime'>) {
+  const { config, store, secrets, computer, connections, extensionRuntime: runtime } = built
+  const { dataDir } = config
+  const home = homedir()
+  const offLimits = [...serverPaths(config), ...darwinShell().protectedPaths(home)]
+  const extensions = new Extensions({
+    store,
+    secrets,
+    connections,
+    runtime,
+    dataDir,
+    home,
+    env: process.env,
+    offLimits,
+  })
+  return { extensions, skills: new PackageSkills({ authored: new FileSkills(dataDir), extensions, computer, config }) }
+}
+
+function mcpServices({ config, store, secrets, events, threads, runner }: Core & Chat, later: Later) {
+  const extensionRuntime = new ExtensionRuntime()
+  const connections = new Connections({
+    store,
+    secrets,
+    path: mcpConfigPath(config),
+    runtime: extensionRuntime,
+    clientUri: config.vorlixApp,
+    configInput: configurationInput({ threads, tasks: { getTask: (owner, id) => later().tasks.get(owner, id) } }),
+  })
+  connections.onChanged((owner, id) => events.publish(owner, 'connection.updated', { id, serviceId: id }))
+
+  const connectionResumes = new ConnectionResumes({
+    store,
+    connections,
+    threads,
+    runner,
+    resume: (card, claim, signal) => connectionResume({ ...later(), bus: events })(card, claim, signal),
+    resumeTask: (card) => later().tasks.resumeConnected(card),
+  })
+  return { extensionRuntime, connections, connectionResumes }
+}

@@ -1,0 +1,159 @@
+/** Work that runs by itself: tasks, what starts them, who runs each kind, and what follows from them. */
+
+import { agentFor } from '#background/agent-selector.ts'
+import { coverImage } from '#background/feed/cover.ts'
+import { Feed } from '#background/feed/feed.ts'
+import { planGoal } from '#background/feed/suggestions.ts'
+import { Goals } from '#background/goals/goals.ts'
+import { Ideas } from '#background/ideas/ideas.ts'
+import { toAgentMemory } from '#background/memory/types.ts'
+import { monitorRunner } from '#background/monitors/check.ts'
+import { Monitors } from '#background/monitors/monitors.ts'
+import { monitorIdOf } from '#background/monitors/types.ts'
+import { Notifications } from '#background/notifications/notifications.ts'
+import { learner } from '#background/outcomes/lessons.ts'
+import { Outcomes } from '#background/outcomes/outcomes.ts'
+import { Overview } from '#background/overview/overview.ts'
+import { executeCheckIn } from '#background/proactive/check-in.ts'
+import { RoutineRuns } from '#background/routines/runs.ts'
+import { documentRunner } from '#background/runners/document.ts'
+import { executor, type Runners } from '#background/runners/execute.ts'
+import { financeRunner } from '#background/runners/finance.ts'
+import { taskAgent } from '#background/task-agent/agent.ts'
+import { TaskActions } from '#background/tasks/actions.ts'
+import { cleanUpAfter } from '#background/tasks/clean-up.ts'
+import { saveResult } from '#background/tasks/results.ts'
+import { finish } from '#background/tasks/run.ts'
+import { Tasks } from '#background/tasks/tasks.ts'
+import { TaskWorker } from '#background/tasks/worker.ts'
+import { mainThread } from '#chat/agents/main-thread.ts'
+import type { BackgroundWork } from '#chat/engine/conversation/tools/background.ts'
+import { complete } from '#chat/engine/model-loop/index.ts'
+import { connectionCardDelivery } from '#chat/turns/connection-turns.ts'
+import type { BrowserSession } from '#computer/browser/session.ts'
+import { modelSearch } from '#computer/search/model-search.ts'
+import { backgroundFailure } from '#core/log/index.ts'
+import type { AroundTasks } from './background.ts'
+import type { Chat } from './chat.ts'
+import type { Computer } from './computer.ts'
+import type { Connected } from './connections.ts'
+import type { Core } from './core.ts'
+import type { Later } from './system.ts'
+
+export interface TaskServices {
+  notifications: Notifications
+  worker: TaskWorker
+  tasks: Tasks
+  monitors: Monitors
+  goals: Goals
+  ideas: Ideas
+  feed: Feed
+  routineRuns: RoutineRuns
+  outcomes: Outcomes
+  overview: Overview
+}
+
+type BeforeTasks = Core & Chat & Computer & Connected & AroundTasks
+
+export function buildTasks(built: BeforeTasks, later: Later): TaskServices {
+  const { store, agents, actions, threads, memories, browser, lessons } = built
+  const notifications = new Notifications(built)
+  const mainThreadOf = (owner: string, agentId: string) =>
+    agents.holding(owner, agentId, () => mainThread({ store, threads }, owner, agentId))
+
+  const worker = new TaskWorker({
+    store,
+    actions,
+    execute: executor(actions, runners(built, notifications, later)),
+    async settled(owner, task) {
+      tasks.updated(owner, task)
+      await outcomes.publish(owner, task.id)
+    },
+  })
+  const tasks: Tasks = new Tasks({
+    ...built,
+    worker,
+    monitors: {
+      resume: (owner, task) => monitors.control(owner, monitorIdOf(task), 'resume'),
+      follow: (owner, task) => monitors.follow(owner, task),
+    },
+    cleanUp: (owner, task) => cleanUpAfter(built, owner, task),
+    // A card may have been connected while its task was still running.
+    onUpdated: () =>
+      void built.connectionResumes.flush().catch((error) => backgroundFailure('resume connected task', error)),
+  })
+  const monitors = new Monitors({ ...built, tasks, worker, notifications })
+  const goals = new Goals({
+    store,
+    agents,
+    tasks,
+    plan: (owner, goal) => planGoal({ ...built, complete }, owner, goal),
+  })
+  const ideas = new Ideas({ ...built, tasks, goals, notifications })
+  const feed = new Feed({
+    ...built,
+    complete,
+    search: (input, model) => modelSearch(input, model, { gatewayOrigin: built.config.vorlixOrigin }),
+    coverImage,
+    context: (owner) => ideas.context(owner),
+  })
+  const routineRuns = new RoutineRuns({ ...built, tasks, notifications, mainThread: mainThreadOf })
+
+  const outcomes: Outcomes = new Outcomes({
+    ...built,
+    notifications,
+    goals,
+    monitors,
+    routineRuns,
+    deliverCard: connectionCardDelivery({
+      ...built,
+      bus: built.events,
+      connections: built.connections.cards,
+      mainThread: mainThreadOf,
+    }),
+    deliverScreenshot: (owner, task) => built.completionDelivery.deliver(owner, task),
+    learnFrom: lessons && learner(built, lessons),
+  })
+  const overview = new Overview({
+    ...built,
+    tasks,
+    worker,
+    feed,
+    classmates: () => later().classmates,
+    memories: async (owner, agentId) => (await memories.list(owner, { agentId })).map(toAgentMemory),
+    browsers: async (owner, ids) =>
+      (await store.listByIds<BrowserSession>(owner, 'browsers', ids)).map((session) =>
+        browser.decorate(owner, session),
+      ),
+  })
+
+  return { notifications, worker, tasks, monitors, goals, ideas, feed, routineRuns, outcomes, overview }
+}
+
+function runners(built: BeforeTasks, notifications: Notifications, later: Later): Runners {
+  const taskActions = new TaskActions(built)
+  const agent = taskAgent({ ...built, taskActions, families: () => later().families })
+  return {
+    agent,
+    plan: agent,
+    document: documentRunner({ ...built, taskActions }),
+    finance: financeRunner(built),
+    monitor: monitorRunner({ ...built, notifications }),
+    checkIn: async (owner, task, context) =>
+      finish(task, context, await executeCheckIn({ ...built, complete }, owner, task, context)),
+  }
+}
+
+/** What the chat's tools hand over, and look at. */
+export function backgroundWork(built: Core & Chat & TaskServices): BackgroundWork {
+  const { store, agents, tasks, goals, monitors, overview } = built
+  return {
+    createTask: (owner, task, origin) => tasks.create(owner, task, origin),
+    createGoal: (owner, goal, origin) => goals.create(owner, goal, origin),
+    createMonitor: (owner, monitor, origin) => monitors.create(owner, monitor, origin),
+    artifact: (owner, artifact, origin) => saveResult(store, owner, artifact, origin),
+    agentFor: (owner, agentId) => agentFor(agents, owner, agentId),
+    snapshot: (owner, agentId) => overview.snapshot(owner, agentId),
+    activity: (owner, agentId) => overview.activity(owner, agentId),
+  }
+}

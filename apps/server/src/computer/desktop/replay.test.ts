@@ -1,0 +1,104 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { answer, failure, type StandInToolHost, testDesktop, WINDOW } from '../../../test/desktop.ts'
+import type { DesktopArguments } from './tool-host.ts'
+
+afterEach(() => void vi.useRealTimers())
+
+const texts = zhCN.desktop
+
+/** A step as it was proposed, in a run that is still live. */
+async function proposed(tool: string, args: DesktopArguments) {
+  const { host, sessions } = testDesktop()
+  const lease = sessions.lease('a', 'chat:1')
+  lease.use()
+  await lease.lookPage()
+  await lease.call('computer_window', WINDOW)
+  const step = { sessionId: 'a', run: lease.runId, tool, args, reason: '', seen: lease.sight(tool, args).seen }
+  return { host, lease, replay: () => sessions.replay(step), performed: () => host.called.includes(tool) }
+}
+
+type Change = (host: StandInToolHost) => unknown
+const inWindow =
+  (change: object): Change =>
+  (host) =>
+    Object.assign(host.window, change)
+const onPage =
+  (change: object): Change =>
+  (host) =>
+    Object.assign(host.page, change)
+const unreadable =
+  (tool: string): Change =>
+  (host) =>
+    Object.assign(host.answers, { [tool]: () => failure('no') })
+const OTHER_ORDER = 'https://shop.test/order/2'
+
+test.each([
+  ['computer_click', { element: '1' }, unreadable('computer_window'), texts.staleGone],
+  ['computer_click', { element: '1' }, inWindow({ title: '邮件', elements: [] }), texts.staleTitle('备忘录', '邮件')],
+  ['computer_click', { element: '1' }, inWindow({ elements: ['x'] }), texts.staleElement(1, 'AXButton "新建"')],
+  ['computer_click', { x: 1, y: 1 }, inWindow({ elements: ['AXButton "新建"', 'x'] }), texts.staleLayout],
+  ['browser_click', { n: 1 }, unreadable('browser_read'), texts.stalePageGone],
+  ['browser_click', { n: 1 }, onPage({ url: OTHER_ORDER }), texts.stalePage('https://shop.test/order/1', OTHER_ORDER)],
+  ['browser_key', { key: 'Enter' }, onPage({ url: 'https://evil.test/order/1' }), 'https://evil.test/order/1'],
+])('%s with %j is not taken on a changed screen (case %#)', async (tool, args, change, detail) => {
+  const { host, replay, performed } = await proposed(tool, args)
+  change(host)
+  await expect(replay()).rejects.toMatchObject({ status: 409, message: expect.stringContaining(detail) })
+  expect(performed()).toBe(false)
+})
+
+test('a new query or title is the same page, and the live run stays', async () => {
+  const { host, replay } = await proposed('browser_click', { n: 1 })
+  Object.assign(host.page, { url: `${host.page.url}?t=2#top`, title: '还剩 3 分钟' })
+  host.answers.browser_click = () => answer('')
+  expect(await replay()).toBe(texts.approvedNoOutput)
+  expect(host.calls.at(-1)).toEqual({ tool: 'browser_click', args: { n: 1 }, runId: 'a:chat:1' })
+  expect(host.endRun).not.toHaveBeenCalled()
+})
+
+test('a run that had ended is ended again afterwards', async () => {
+  const { host, lease, replay } = await proposed('computer_click', { x: 1 })
+  await lease.release('cancelled')
+  host.window.elements = ['AXButton "新建" = "typed"']
+  host.endRun.mockRejectedValueOnce(new Error('ignored'))
+  expect(await replay()).toBe('done')
+  expect(host.endRun).toHaveBeenLastCalledWith('a', 'a:chat:1', { reason: 'complete' })
+})
+
+test('that nothing was clicked is said also of a long page', async () => {
+  const { host, replay, performed } = await proposed('browser_click', { n: 1 })
+  Object.assign(host.page, { buttons: ['删除'], body: '字'.repeat(9000) })
+  const result = await replay()
+  expect(result).toHaveLength(4000)
+  expect(result).toMatch(/^批准后重读了一次网页.*现在是「button "删除"」。没有点它。页面现在是：\n\{"page"/)
+  expect(performed()).toBe(false)
+})
+
+test('a browser that doesn’t answer holds the screen for three minutes, and is never clicked later', async () => {
+  const { host, replay, performed } = await proposed('browser_click', { n: 1 })
+  vi.useFakeTimers()
+  const read = Promise.withResolvers<void>()
+  host.answers.browser_read = () => read.promise.then(() => answer(host.pageText))
+  const outcome = replay().catch((error: unknown) => error)
+  await vi.advanceTimersByTimeAsync(180_000)
+  expect(await outcome).toMatchObject({ message: texts.stale(texts.stalePageGone) })
+  read.resolve()
+  await vi.advanceTimersByTimeAsync(1)
+  expect(performed()).toBe(false)
+})
+
+const recovered = (recovery: object) => async () => answer(JSON.stringify({ connectionRecovery: recovery }))
+
+test.each([
+  ['browser_click', () => Promise.reject(new Error('timeout')), true],
+  ['browser_click', () => Promise.reject(new Error('pipe closed')), true],
+  ['browser_click', recovered({ connected: true, previousResult: failure('lost') }), true],
+  ['browser_click', recovered({ connected: true }), false],
+  ['browser_click', async () => failure('disabled'), false],
+  ['browser_read', () => Promise.reject(new Error('timeout')), false],
+])('when %s goes wrong, is it unknown whether the step happened? (case %#)', async (tool, outcome, unknown) => {
+  const { host, replay } = await proposed('browser_click', { n: 1 })
+  host.answers[tool] = outcome
+  await expect(replay()).rejects.toSatisfy((error) => (error.outcomeUnknown === true) === unknown)
+})

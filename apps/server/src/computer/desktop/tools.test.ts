@@ -1,0 +1,177 @@
+import { readdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { describe, expect, test, vi } from 'vitest'
+import { confirmAction } from '#chat/engine/confirm.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { testActions } from '../../../test/actions.ts'
+import { emptyStore } from '../../../test/database.ts'
+import { answer, failure, PICTURE, testDesktop, WINDOW } from '../../../test/desktop.ts'
+import { captureLog } from '../../../test/log.ts'
+import { stepTarget, withBatchModifiers } from './step-arguments.ts'
+import type { DesktopToolContext } from './tools.ts'
+
+const texts = zhCN.desktop
+
+function bench(given: Partial<DesktopToolContext> = {}) {
+  const desktop = testDesktop()
+  const lease = desktop.sessions.lease('a', 'chat:1')
+  const context = { scope: 'chat:t:m', signal: new AbortController().signal, vision: true, before: async () => {} }
+  const tools = () => lease.tools({ ...context, ...given })
+  const run = async (tool: string, args?: unknown) =>
+    (await tools()).find(({ name }) => name === `cu_${tool}`)?.execute(args)
+  return { ...desktop, lease, tools, run }
+}
+
+const kinds = (parts: unknown) => (Array.isArray(parts) ? parts.map(({ type }) => type).join(' ') : parts)
+
+test('a chat is told that the tools can’t be listed; a task goes without them', async () => {
+  captureLog()
+  const [chat, task] = [bench(), bench({ scope: 'task:1' })]
+  for (const { host } of [chat, task]) host.list.mockRejectedValue(new Error('gone'))
+  await expect(chat.tools()).rejects.toThrow('gone')
+  expect(await task.tools()).toEqual([])
+})
+
+test('arguments are held against the host’s schema, where that can be read', async () => {
+  const event = vi.fn(async () => {})
+  const { host, run, tools } = bench({ event })
+  const strict = { type: 'object', properties: { url: { type: 'string' } }, required: ['url'] }
+  host.tools = [
+    { name: 'browser_open', description: '打开', inputSchema: strict },
+    { name: 'browser_scroll', inputSchema: { ...strict, if: { required: ['x'] }, else: { required: ['y'] } } },
+  ]
+  expect((await tools())[0]).toMatchObject({ description: `打开 ${texts.scene}`, parameters: strict })
+  expect(await run('browser_open', { url: 1 })).toEqual({ error: expect.stringContaining('url') })
+  await run('browser_open', { url: 'https://a.test', more: 1 })
+  await run('browser_scroll')
+
+  expect(host.calls.map(({ args }) => args)).toEqual([{ url: 'https://a.test', more: 1 }, {}])
+  expect(event.mock.calls).toEqual([
+    ['error', 'cu_browser_open', expect.stringContaining('url')],
+    ['step', 'cu_browser_open', 'https://a.test'],
+    ['step', 'cu_browser_scroll', ''],
+  ])
+})
+
+test('a run that may no longer act takes no step', async () => {
+  const { host, run } = bench({
+    before: () => Promise.reject('cancelled'),
+    event: () => Promise.reject(new Error('x')),
+  })
+  expect(await run('computer_window', WINDOW)).toEqual({ error: texts.failed })
+  expect(host.calls).toEqual([])
+})
+
+test.each([
+  ['computer_click', { element: '1' }, texts.noWindow, []],
+  ['computer_batch', { ...WINDOW, steps: [] }, texts.notSeen, ['computer_window']],
+  ['browser_click', { n: 2 }, texts.noPage, ['browser_read']],
+])('a blind %s with %j is not taken', async (tool, args, error, called) => {
+  const { host, run } = bench()
+  host.answers.computer_window = host.answers.browser_read = () => failure('no')
+  expect(await run(tool, args)).toEqual({ error })
+  expect(host.called).toEqual(called)
+})
+
+test.each([
+  ['a click', 'computer_click', true, answer('done'), 'text text image text'],
+  ['a click without vision', 'computer_click', false, answer('done'), 'text text'],
+  ['a click with a picture of its own', 'computer_click', true, answer(PICTURE), 'image text text'],
+  ['a click that shows the window', 'computer_click', true, answer('(pid 7, window_id 1)'), 'text'],
+  ['typing', 'computer_type', true, answer('done'), 'text text'],
+  ['a batch', 'computer_batch', true, answer('done'), 'text'],
+  ['a failure with a picture', 'computer_click', true, failure('no', PICTURE), 'text image text'],
+  ['a failure without', 'computer_click', true, failure('no'), { error: 'no' }],
+])('what the model sees after %s', async (_, tool, vision, result, parts) => {
+  const { host, run } = bench({ vision })
+  host.answers[tool] = () => result
+  expect(kinds(await run(tool, { ...WINDOW, element: '1' }))).toEqual(parts)
+})
+
+test('a picture is saved for this user only, and the model is told where', async () => {
+  const { run, screenshots } = bench()
+  const parts = await run('computer_window', WINDOW)
+  const path = join(screenshots, String(readdirSync(screenshots)))
+  expect(parts).toContainEqual({ type: 'text', content: texts.imageSaved(path) })
+  expect([statSync(screenshots).mode & 0o777, statSync(path).mode & 0o777, statSync(path).size]).toEqual([
+    0o700, 0o600, 3,
+  ])
+})
+
+test('a website that was read comes with a note on its card', async () => {
+  const { host, run } = bench()
+  const url = 'https://a.test/'
+  host.answers.browser_open = () => answer(JSON.stringify({ url, websitePage: { url, title: '文章' } }))
+  expect(await run('browser_open', { url })).toContainEqual({ type: 'text', content: texts.websiteRead() })
+})
+
+test('browser steps that start together run in order, each judged by the page that the one before left', async () => {
+  const { host, sessions, run } = bench()
+  await sessions.lease('b').hold()
+  host.page.buttons = ['详情']
+  await run('browser_read')
+  host.answers.browser_open = async () => {
+    await new Promise(setImmediate)
+    host.page.buttons = ['立即支付']
+    return answer(host.pageText)
+  }
+  const [, click] = await Promise.all([run('browser_open'), run('browser_click', { n: 1 })])
+  expect(click).toEqual({ error: texts.needsConfirm(zhCN.policy.payment) })
+  expect(host.called).not.toContain('browser_click')
+})
+
+describe('a payment', () => {
+  async function withApprovals(waitingSignal?: AbortSignal) {
+    const store = await emptyStore()
+    const { actions, events, execute } = testActions(store)
+    const origin = { agentId: 'a', chat: { threadId: 't', runId: '1' } }
+    const desktop = bench({ confirm: confirmAction({ store, actions, events }, 'me', origin, waitingSignal) })
+    execute.mockImplementation(async (_, { kind, data }) =>
+      kind === 'computer.desktop' ? desktop.sessions.replay(data) : '',
+    )
+    async function decide(decision: 'approve' | 'deny') {
+      const { id, hash } = await vi.waitUntil(async () => (await actions.chatActions('me', 't'))[0], 10_000)
+      return actions.decide('me', id, hash, decision)
+    }
+    return { ...desktop, decide }
+  }
+
+  test('is one approval for one page, and another for the next order', async () => {
+    const { host, run, decide } = await withApprovals()
+    const pay = () => run('browser_read').then(() => run('browser_click', { n: 1 }))
+    const first = await pay()
+    const { id: actionId } = await decide('approve')
+    expect(first).toEqual({ status: 'waiting_approval', actionId, message: texts.awaitingReview(zhCN.policy.payment) })
+
+    host.page.title = '(1) 订单'
+    expect(await pay()).toEqual({ status: 'succeeded', actionId, result: 'done' })
+    host.page.url = 'https://shop.test/order/2'
+    expect(await pay()).toMatchObject({ status: 'waiting_approval' })
+    await decide('deny')
+    expect(await pay()).toMatchObject({ status: 'denied' })
+    expect(host.called.filter((tool) => tool === 'browser_click')).toHaveLength(1)
+  })
+
+  test('on the screen can be approved while its tool waits for the outcome', async () => {
+    const { host, run, decide } = await withApprovals(new AbortController().signal)
+    host.window.elements = ['AXButton "立即支付"']
+    const paying = run('computer_click', { ...WINDOW, element: '1' })
+    await decide('approve')
+    expect(await paying).toMatchObject({ status: 'succeeded', result: 'done' })
+  })
+})
+
+test.each([
+  [{ key: 'c', modifiers: ['cmd', 'shift', 'cmd'] }, 'cmd+shift+c'],
+  [{ key: 'Command + c', modifiers: ['cmd'] }, 'Command + c'],
+  [{ key: 'c', modifiers: ['cmd', 'fn'] }, 'c'],
+])('a batch presses %j as "%s"', (step, key) => {
+  const steps = [{ do: 'key', ...step }]
+  expect(withBatchModifiers('computer_batch', { steps })).toEqual({ steps: [{ ...steps[0], key }] })
+})
+
+test.each([
+  [{ element: '12', text: 'hi', url: 'u' }, '元素 [12]，输入「hi」'],
+  [{ app: ' ', key: ' Enter ', x: 1 }, 'Enter'],
+  [{ x: 10, y: 20 }, '坐标 (10, 20)'],
+])('the target of %j', (args, words) => expect(stepTarget(args)).toBe(words))

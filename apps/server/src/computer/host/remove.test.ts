@@ -1,0 +1,48 @@
+import { relative } from 'node:path'
+import { expect, test } from 'vitest'
+import { macHome } from '../../../test/mac/index.ts'
+import { classifyRemove, removeTargets } from './remove.ts'
+
+function project() {
+  const names = ['a.log', 'b.log', '.c.log', 'logs/old/', 'logs/x.txt', '../notes']
+  const { home, at } = macHome(Object.fromEntries(names.map((name) => [`proj/${name}`, ''])))
+  const cwd = at('proj')
+  return { home, cwd, roots: [home], named: (paths: string[]) => paths.map((path) => relative(cwd, path)) }
+}
+
+test.each<[string, string | string[]]>([
+  ['/bin/rm -rf -v -- build ~/notes', ['build', '../notes']],
+  [`rm "it's a.txt" 'say "hi"' 会议　记录`, ["it's a.txt", 'say "hi"', '会议　记录']],
+  ["rm '~/notes' '~$draft.docx' '$HOME/notes'", ['~/notes', '~$draft.docx', '$HOME/notes']],
+  ['rm *.log', ['a.log', 'b.log']],
+  ['rm .*.log [b-c].log [^b].lo? z*', ['.c.log', 'b.log', 'a.log']],
+  ['rm -r logs/*/', ['logs/old']],
+  ['rm -rf ~/*', 'dangerous'],
+  ['rm ../x ..', 'dangerous'],
+  ['ls -l', 'none'],
+])('%s', (line, expected) => {
+  const context = project()
+  const removal = classifyRemove(line, context)
+  expect(removal.kind === 'trash' ? context.named(removal.paths) : removal.kind).toEqual(expected)
+})
+
+test('what only the shell can tell is never rewritten', () => {
+  const context = project()
+  const lines = [
+    ...['rm -rf', 'rm -P x', 'rm -- -x', 'rm x -f', 'rm ../x', 'rm ~bob/x', "rm '*.log'", 'rm */x', "rm ''", 'rm "a'],
+    ...['rm x; ls', 'rm a\nb', 'rm "$X"', 'rm {a,b}', 'rm a\\ b', 'rm [[:alpha:]].log', 'RM x', 'echo rm'],
+  ]
+  for (const line of lines) expect.soft(classifyRemove(line, context), line).toEqual({ kind: 'complex' })
+})
+
+test.each([
+  ['ls *.log | xargs rm', ['a.log', 'b.log']],
+  ["find . -name 'a*' -delete", ['a.log']],
+  ['rm -f a.log missing a.log $X && rmdir logs/*/ ~/notes', ['a.log', 'logs/old', '../notes']],
+  ["rm '~/notes'", []],
+  ['cat a.log', undefined],
+])('the card of %s lists %j', (line, expected) => {
+  const { home, cwd, named } = project()
+  const targets = removeTargets(line, cwd, home)
+  expect(targets && named(targets)).toEqual(expected)
+})

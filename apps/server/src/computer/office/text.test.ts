@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest'
+import { workbook, zip } from '../../../test/office.ts'
+import { textOf, unzip } from './archive.ts'
+import { officeText } from './text.ts'
+
+const related = (targets: Record<string, string>, type = '') =>
+  Object.entries(targets)
+    .map(([id, target]) => `<Relationship Target="${target}" Type="${type}" Id="${id}"/>`)
+    .join('')
+const slide = (...lines: string[]) => lines.map((line) => `<a:p><a:r><a:t>${line}</a:t></a:r></a:p>`).join('')
+
+test('a document is its paragraphs, up to the limit', () => {
+  const bytes = zip({
+    'word/document.xml': `<w:p><w:t xml:space="preserve">a </w:t><w:tab/><w:t/><w:t>b</w:t><w:br/></w:p><w:p> </w:p>
+      <w:tbl><w:p><w:instrText>PAGE</w:instrText><w:t>&#x1F600;&amp;lt;&#1114112;&nbsp;</w:t></w:p></w:tbl>`,
+  })
+  expect(officeText('docx', bytes)).toEqual({ text: 'a \tb\n😀&lt;&#1114112;&nbsp;', cut: false })
+  expect([4, 6].map((limit) => officeText('docx', bytes, limit))).toEqual([
+    { text: 'a \tb', cut: true },
+    { text: 'a \tb\n', cut: true },
+  ])
+})
+
+test('slides come in their listed order, with their line breaks and their notes', () => {
+  const slides = {
+    'ppt/slides/slide10.xml': '<a:p><a:t>10</a:t><a:br><a:rPr/></a:br><a:t>20</a:t></a:p>',
+    'ppt/slides/slide2.xml': slide(' '),
+    'ppt/slides/_rels/slide10.xml.rels': related({ n: '../notes/a.xml' }, 'x/notesSlide'),
+    'ppt/slides/_rels/slide2.xml.rels': related({ n: '/ppt/notes/b.xml' }, 'x/notesSlide'),
+    'ppt/notes/a.xml': slide('慢点讲', '1'),
+    'ppt/notes/b.xml': slide('2'),
+  }
+  const order = {
+    'ppt/presentation.xml': '<p:sldIdLst><p:sldId r:id="a"/><p:sldId r:id="gone"/><p:sldId r:id="b"/></p:sldIdLst>',
+    'ppt/_rels/presentation.xml.rels': related({ a: 'slides/slide10.xml', gone: 'x.xml', b: 'slides/slide2.xml' }),
+  }
+  expect(officeText('pptx', zip({ ...slides, ...order })).text).toBe(
+    '## 第 1 页\n10\n20\n\n备注：\n慢点讲\n\n## 第 2 页\n（这页没有文字）',
+  )
+  expect(officeText('pptx', zip(slides)).text).toMatch(/^## 第 1 页\n（这页没有文字）.*## 第 2 页\n10/s)
+})
+
+test('every cell is in its column, and no empty element shifts a later string or style', () => {
+  const bytes = workbook(
+    `<row/><row><c r="C2" t="s"><v>1</v></c><c/><c s="1"><v>45000</v></c></row><row><c t="s"><v>0</v></c></row>
+     <row><c><f>A1&gt;2</f></c><c t="str"><f>X</f><v>a\tb</v></c><c t="inlineStr"><is><t>里</t></is></c></row>`,
+    {
+      'xl/workbook.xml': '<sheets><sheet r:id="a" name="收&amp;支"/><sheet name="无" r:id="b"/></sheets>',
+      'xl/_rels/workbook.xml.rels': related({ a: 'worksheets/sheet1.xml' }),
+      'xl/sharedStrings.xml': '<sst><si/><si><r><t/></r><r><t>日</t></r><r><t>期</t></r></si></sst>',
+      'xl/styles.xml': '<cellStyleXfs><xf/><xf/></cellStyleXfs><cellXfs><xf/><xf numFmtId="14"><a/></xf></cellXfs>',
+    },
+  )
+  expect(officeText('xlsx', bytes).text).toBe(
+    '## 工作表 收&支\n\t\t日期\t\t2023-03-15\n=A1>2\ta b\t里\n\n## 工作表 无\n（空）',
+  )
+})
+
+test.each([
+  ['docx', Buffer.from('plain'), 'not a zip archive'],
+  ['docx', zip({}), 'no word/document.xml'],
+  ['docx', zip({ 'word/document.xml': '' }).fill(0, 0, 4), 'broken zip entry'],
+  ['xlsx', workbook('<row><c r="XFE1"/></row>'), "cell XFE is past Excel's last column"],
+  ['xlsx', workbook('<row><c r="XFD1"/><c/></row>'), "cell is past Excel's last column"],
+] as const)('a malformed %s fails (%#)', (kind, bytes, reason) => {
+  expect(() => officeText(kind, bytes)).toThrow(reason)
+})
+
+test('a small file can take neither all memory nor all time', () => {
+  const row = `<row>${'<c t="s"><v>0</v></c>'.repeat(16_384)}</row>`
+  const sharing = (text: string) => workbook(row, { 'xl/sharedStrings.xml': `<si><t>${text.repeat(1e6)}</t></si>` })
+  const long = officeText('xlsx', sharing('x'), 1000)
+  expect([long.text.length, long.cut]).toEqual([1000, true])
+  // Work that grew with the square of these would outlast the test.
+  for (const bytes of [sharing(' '), workbook('<row>'.repeat(2e6)), workbook('<row a="'.repeat(1e6))]) {
+    expect(officeText('xlsx', bytes, 1000).text).toBe('## 工作表 1\n（空）')
+  }
+})
+
+test('an entry beyond the budget gives its beginning, and with none left even a stored one is empty', () => {
+  const text = Array.from({ length: 5000 }, (_, n) => n).join()
+  const deflated = unzip(zip({ a: text }), 5000)
+  const beginning = textOf(deflated.files, 'a')
+  expect([text.startsWith(beginning), beginning.length > 1000, beginning.length <= 5000]).toEqual([true, true, true])
+  const stored = unzip(zip({ a: 'abc' }, { stored: true }), 3)
+  expect([textOf(stored.files, 'a'), stored.cut, textOf(stored.files, 'a')]).toEqual(['abc', false, ''])
+  expect([deflated.cut, stored.cut]).toEqual([true, true])
+})

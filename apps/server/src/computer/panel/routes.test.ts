@@ -1,0 +1,120 @@
+import { realpathSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { Files } from '#core/files/files.ts'
+import { sha256Hex } from '#core/util/hash.ts'
+import { temporaryFolder } from '../../../test/config.ts'
+import { emptyStore } from '../../../test/database.ts'
+import { mountRoutes } from '../../../test/routes.ts'
+import { Artifacts } from './artifacts.ts'
+import { artifactRoutes } from './routes.ts'
+
+const chat = { agentId: 'default', threadId: 't' }
+
+async function server() {
+  const [store, dataDir] = [await emptyStore(), realpathSync(temporaryFolder())]
+  const artifacts = new Artifacts(store, dataDir)
+  const auth = { sign: (_owner: string, path: string) => `${path}?signed` }
+  const routes = artifactRoutes({ artifacts, store, auth, files: new Files(store, { dataDir }, auth) })
+  const { app, call } = mountRoutes('/api', routes, 'me')
+
+  async function present(name: string, text: string) {
+    writeFileSync(join(dataDir, name), text)
+    return (await artifacts.present('me', { path: join(dataDir, name) }, chat)).artifact.id
+  }
+  const content = (id: string, version: number | string, headers = {}) =>
+    app.request(`/api/artifacts/${id}/versions/${version}/content`, { headers })
+  return { store, artifacts, call, present, content }
+}
+
+test('one list holds artifacts, the PDF library and result documents, the latest first', async () => {
+  const { store, call, present } = await server()
+  const pdf = { id: 'pdf', name: '表.pdf', mimeType: 'application/pdf', createdAt: '2020-01-01T00:00:00.000Z' }
+  await store.put('me', 'files', pdf)
+  await store.put('me', 'agent-artifacts', {
+    id: 'doc',
+    agentId: 'b',
+    summary: '摘要',
+    createdAt: '2021-01-01T00:00:00Z',
+  })
+  const id = await present('a.md', 'x')
+
+  const file = { id, source: 'a.md', url: `/api/artifacts/${id}/versions/1/content?signed` }
+  const document = { id: 'doc', kind: 'document', summary: '摘要', threadId: null, url: null }
+  const library = { id: 'pdf', source: 'files', title: '表.pdf', url: '/api/files/pdf/content?signed' }
+  for (const [query, artifacts] of [
+    ['', [file, document, library]],
+    ['?agentId=default', [file, library]],
+    ['?agentId=b', [document]],
+    ['?threadId=t', [file]],
+  ]) {
+    expect((await call('GET', `/api/artifacts${query}`)).body).toMatchObject({ artifacts })
+  }
+})
+
+test('a page is confined, named and cached for good; a PDF is not confined', async () => {
+  const { present, content } = await server()
+  const page = await content(await present("李's (1)*.html", '<p>'), 1)
+  expect(Object.fromEntries(page.headers)).toMatchObject({
+    'content-security-policy': expect.stringMatching(/^sandbox allow-scripts; default-src 'none';/),
+    'content-type': 'text/html; charset=utf-8',
+    'content-disposition': "inline; filename*=UTF-8''%E6%9D%8E%27s%20%281%29%2A.html",
+    etag: `"${sha256Hex('<p>')}"`,
+    'cache-control': 'private, max-age=31536000, immutable',
+  })
+  expect((await content(await present('a.pdf', '%PDF'), 1)).headers.has('content-security-policy')).toBe(false)
+})
+
+test.each([
+  ['0123456789', 'bytes=0-3', 206, 'bytes 0-3/10', '0123'],
+  ['0123456789', 'bytes=7-', 206, 'bytes 7-9/10', '789'],
+  ['0123456789', 'bytes=8-500', 206, 'bytes 8-9/10', '89'],
+  ['0123456789', 'bytes=-2', 206, 'bytes 8-9/10', '89'],
+  ['0123', 'bytes=-500', 206, 'bytes 0-3/4', '0123'],
+  ['0123', 'bytes=-0', 416, 'bytes */4', ''],
+  ['0123', 'bytes=4-', 416, 'bytes */4', ''],
+  ['0123', 'bytes=2-1', 416, 'bytes */4', ''],
+  ['0123', 'bytes=0-1,2-3', 200, null, '0123'],
+  ['0123', 'bytes=-', 200, null, '0123'],
+  ['', 'bytes=-1', 416, 'bytes */0', ''],
+  ['', '', 200, null, ''],
+])('of "%s", the range "%s"', async (text, range, ...expected) => {
+  const { present, content } = await server()
+  const response = await content(await present('a.mp4', text), 1, { Range: range })
+  expect([response.status, response.headers.get('content-range'), await response.text()]).toEqual(expected)
+})
+
+test('a file has no version 0, and a command no other', async () => {
+  const { store, artifacts, present, content } = await server()
+  const file = await present('a.md', 'x')
+  const command = await artifacts.followCommand('me', { id: 'r', command: 'make' }, chat)
+  await store.query(
+    `insert into command_runs (id, owner, command, cwd, status, output_path) values ('r', 'me', '', '', '', '/absent')`,
+  )
+  const refused = await Promise.all([content(file, 0), content(file, 2), content(command.id, 1), content(file, '1.5')])
+  expect(refused.map(({ status }) => status)).toEqual([404, 404, 404, 422])
+
+  const { status, headers } = await content(command.id, 0, { Range: 'bytes=5-9' })
+  expect([status, ...['accept-ranges', 'cache-control', 'etag'].map((name) => headers.get(name))]).toEqual([
+    200,
+    'none',
+    'no-store',
+    null,
+  ])
+})
+
+test.each([
+  ['64 KiB', { s: 'x'.repeat(65_528) }, 200],
+  ['more bytes than that', { s: '字'.repeat(21_843) }, 413],
+  ['a NUL', { s: '\\\0' }, 400],
+  ['a NUL spelt out', { s: '\\u0000' }, 200],
+  ['a list', [], 422],
+])('a panel state of %s', async (_, state, status) => {
+  const { call } = await server()
+  expect((await call('PUT', '/api/panel?agentId=b', state)).status).toBe(status)
+  expect((await call('GET', '/api/panel?agentId=b')).body).toEqual({
+    agentId: 'b',
+    state: status === 200 ? state : null,
+  })
+  expect((await call('GET', '/api/panel')).body).toEqual({ agentId: 'default', state: null })
+})

@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { decideBrowserAction, decideDesktopAction, type Sight } from './steps.ts'
+
+type Verdict = 'allow' | 'payment' | 'security'
+
+const decision = (verdict: Verdict) =>
+  verdict === 'allow' ? { decision: 'allow' } : { decision: 'confirm', reason: zhCN.policy[verdict] }
+
+test.each<[Verdict, string[]]>([
+  ['payment', ['订阅', 'create order', 'Place your  order', ' Check out ', 'Pay $5', 'unsubscribe', 'www.paypal.com']],
+  ['payment', ['https://a.cn/pay?x=1', 'https://a.cn/checkout', 'https://a.cn/gp/buy/1']],
+  ['security', ['系统设置 > 防火墙', 'Privacy&Security', 'x-apple.systempreferences:com.apple.preference.security']],
+  ['allow', ['订阅号', 'list orders', 'check out this', 'repay now', 'a.cn/checkout/history', 'a.cn/payroll']],
+  ['allow', ['System Settings\nPrivacy']],
+])('%s: %j', (verdict, texts) => {
+  for (const text of texts) expect.soft(decideBrowserAction('any', text), text).toEqual(decision(verdict))
+})
+
+const CHECKOUT = { window: { url: 'https://a.cn/checkout' } }
+const AT_A_POINT = { byPoint: true, window: { text: '立即支付' } }
+
+test.each<[string, unknown, Sight, Verdict]>([
+  ['computer_click', {}, { aimed: ['立即支付'] }, 'payment'],
+  ['computer_batch', { steps: [{ Label: ['a', '购买'] }] }, {}, 'payment'],
+  ['computer_type', { text: '购买', label: 3 }, {}, 'allow'],
+  ['computer_click', '购买', {}, 'allow'],
+  ['computer_open', { app: 'System Settings', pane: 'Privacy' }, {}, 'security'],
+  ['computer_key', {}, CHECKOUT, 'payment'],
+  ['computer_snapshot', {}, CHECKOUT, 'allow'],
+  ['computer_click', {}, AT_A_POINT, 'payment'],
+  ['computer_click', {}, { ...AT_A_POINT, byPoint: false }, 'allow'],
+  ['computer_scroll', {}, AT_A_POINT, 'allow'],
+  ['computer_browser_pointer', { action: 'hover' }, AT_A_POINT, 'allow'],
+  ['computer_browser_pointer', { action: 'click' }, AT_A_POINT, 'payment'],
+  ['browser_open', { label: '支付' }, {}, 'allow'],
+  ['browser_click', { url: 'https://a.cn/payment' }, { ...CHECKOUT, aimed: ['去结算', '(前往支付页面)'] }, 'allow'],
+  ['browser_click', {}, { aimed: ['提交订单'] }, 'payment'],
+  ['browser_drag', {}, { aimed: ['（前往支付页面）'] }, 'payment'],
+  ['browser_type', {}, { aimed: ['支付密码'] }, 'allow'],
+  ['browser_select', {}, { window: { title: 'Privacy and Security' } }, 'security'],
+  ['browser_key', { key: 'Enter' }, CHECKOUT, 'payment'],
+  ['browser_key', { key: 'Tab' }, CHECKOUT, 'allow'],
+  ['browser_key', { key: 'Enter' }, { aimed: ['支付'] }, 'allow'],
+])('%s %j %j: %s', (tool, args, sight, verdict) => {
+  expect(decideDesktopAction(tool, args, sight)).toEqual(decision(verdict))
+})

@@ -1,0 +1,117 @@
+import { expect, test, vi } from 'vitest'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { temporaryFolder } from '../../../test/config.ts'
+import { emptyStore } from '../../../test/database.ts'
+import { lacks } from '../../../test/programs.ts'
+import { localSandboxes, SANDBOX_PROGRAMS } from '../../../test/sandboxes.ts'
+import { ComputerLeases } from '../service/lease.ts'
+import { ComputerService } from '../service/service.ts'
+import { DesktopActions } from './desktop.ts'
+import { describeDesktopAction, desktopActionSchema } from './desktop-action.ts'
+import { E2BDesktopComputer } from './desktop-computer.ts'
+
+const withScreen = test.skipIf(lacks(...SANDBOX_PROGRAMS))
+const texts = zhCN.computerErrors
+const owner = 'owner'
+
+async function remote() {
+  const [store, sandboxes] = [await emptyStore(), localSandboxes()]
+  const leases = new ComputerLeases(store)
+  const backend = new E2BDesktopComputer({ computerE2bTemplate: 'desktop', publicUrl: '' }, sandboxes)
+  const desktop = new DesktopActions({ dataDir: temporaryFolder(), store, leases, computer: backend })
+  const computer = new ComputerService({
+    config: { computerEnabled: true },
+    store,
+    leases,
+    provider: { name: 'e2b-desktop', backend, desktop },
+    native: { command: async () => undefined },
+  })
+  const act = (action: object, idempotencyKey?: string) => desktop.desktopAction(owner, action, { idempotencyKey })
+  const output = async (command: string) => (await computer.execute(owner, { command })).stdout
+  return { store, leases, sandbox: sandboxes.sandbox, desktop, computer, act, output }
+}
+
+test.each([
+  [{ action: 'left_click', coordinate: [1279, 799] }, 'desktop left_click (1279, 799)'],
+  [{ action: 'key', text: 'ctrl+l' }, 'desktop key "ctrl+l"'],
+  [{ action: 'scroll', scroll_direction: 'up' }, 'desktop scroll up 3'],
+  [{ action: 'wait' }, 'desktop wait 1s'],
+  [{ action: 'left_click', coordinate: [1280, 0] }, '屏幕大小是 1280x800'],
+  [{ action: 'key', text: 'a;b' }, texts.keyNames],
+  [{ action: 'scroll' }, 'scroll 需要 scroll_direction'],
+])('%j: %s', (action, expected) => {
+  const { data, error } = desktopActionSchema.safeParse(action)
+  expect(data ? describeDesktopAction(data) : error.issues[0]?.message).toBe(expected)
+})
+
+withScreen('an action is sent once and shows the screen, and no text of it runs as a program', async () => {
+  const { computer, desktop, act, output } = await remote()
+  const click = { action: 'left_click', coordinate: [0, 20] }
+  await expect(act(click, 'one')).rejects.toThrow(texts.notStarted)
+  await computer.start(owner)
+  const first = await act(click, 'one')
+  expect(first.receipt).toMatchObject({ status: 'succeeded', exitCode: 0, stdout: '截图 1280x800' })
+  expect(await output(`xdotool getmouselocation; head -c 10 ${first.path}; xdotool mousemove 5 5`)).toMatch(
+    /^x:0 y:20 .*JFIF/s,
+  )
+  expect(await act({ coordinate: [0, 20], action: 'left_click' }, 'one')).toMatchObject({
+    ...first,
+    warning: texts.duplicateReceipt(true),
+  })
+  expect(await output('xdotool getmouselocation')).toMatch(/^x:5 y:5 /)
+  await expect(act({ action: 'left_click' }, 'one')).rejects.toThrow(texts.desktopOperationIdTaken)
+
+  expect(await act({ action: 'type', text: "-你好'; touch /workspace/x; '" })).toMatchObject({ uncertain: false })
+  expect(await act({ action: 'key', text: 'ctrl+l Return' })).toMatchObject({ uncertain: false })
+  expect(await act({ action: 'key', text: 'Nonsense' })).toMatchObject({ warning: texts.inputUncertain })
+  await act({ action: 'key', text: 'a exec --sync pkill xfwm4' })
+  expect(await output('ls; pgrep -cx xfwm4')).toBe('screenshots\n1\n')
+  expect(await act(click, 'one')).toMatchObject({ data: '', warning: texts.duplicateReceipt(false) })
+  await expect(desktop.latestScreenshot(owner, first.receipt.id)).rejects.toThrow(texts.noScreenshot)
+})
+
+withScreen('once input may have been sent, what goes wrong is a warning', async () => {
+  const { computer, store, sandbox, act, output } = await remote()
+  await computer.start(owner)
+  const { run } = sandbox
+  let meanwhile: unknown
+  vi.spyOn(sandbox, 'run').mockImplementation(async (script, streams) => {
+    if (!script.includes('click 3')) return run(script, streams)
+    meanwhile = await store.list(owner, 'computer-desktop-actions')
+    throw new Error('The connection broke')
+  })
+  expect((await act({ action: 'right_click' })).receipt).toMatchObject({
+    status: 'interrupted',
+    stderr: texts.inputUncertain,
+  })
+  expect(meanwhile).toMatchObject([{ status: 'interrupted', stderr: texts.dispatching }])
+
+  const put = vi.spyOn(store, 'put').mockRejectedValueOnce(new Error('The disk is full'))
+  expect(await act({ action: 'screenshot' })).toMatchObject({ warning: texts.unsavedAfterAction })
+  put.mockRestore()
+
+  await output('rm -r screenshots; touch screenshots')
+  expect(await act({ action: 'left_click' })).toMatchObject({ data: '', warning: texts.noScreenshotAfterAction })
+  await expect(act({ action: 'screenshot' }, 'blind')).rejects.toThrow(texts.screenshotFailed)
+  expect((await act({ action: 'screenshot' }, 'blind')).receipt.status).toBe('failed')
+})
+
+withScreen('a runaway command stops the machine; a start brings back the workspace and the screen', async () => {
+  const { computer, desktop, leases, act } = await remote()
+  await computer.start(owner)
+  await computer.write(owner, '/workspace/kept', '还在')
+  const view = await desktop.desktopUrl(owner)
+  expect(await leases.exclusive(owner, () => desktop.desktopUrl(owner))).toEqual(view)
+
+  for (const [input, ending] of [
+    [{ command: 'sleep 60', timeoutSeconds: 1 }, { status: 'timed_out' }],
+    [{ command: 'yes' }, { status: 'interrupted', stderr: texts.outputOverflow }],
+  ] as const) {
+    expect(await computer.execute(owner, input)).toMatchObject(ending)
+    expect((await computer.snapshot(owner)).status).toBe('stopped')
+    await computer.start(owner)
+  }
+  expect(await computer.read(owner, '/workspace/kept')).toMatchObject({ text: '还在' })
+  expect((await act({ action: 'screenshot' })).data).not.toBe('')
+  expect(await desktop.desktopUrl(owner)).not.toEqual(view)
+})

@@ -1,0 +1,190 @@
+import { existsSync } from 'node:fs'
+import { describe, expect, test, vi } from 'vitest'
+import { z } from 'zod'
+import { jsonSchemaOf } from '#chat/engine/tool.ts'
+import type { Store } from '#core/db/store.ts'
+import { Files } from '#core/files/files.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { testActions } from '../../../../test/actions.ts'
+import { testConfig } from '../../../../test/config.ts'
+import { standInMac } from '../../../../test/mac/index.ts'
+import { lacks } from '../../../../test/programs.ts'
+import { scriptedComputer } from '../../../../test/remote-computer.ts'
+import { mountRoutes } from '../../../../test/routes.ts'
+import { Artifacts } from '../../panel/artifacts.ts'
+import type { RemoteDesktop } from '../backend.ts'
+import { computerRoutes } from '../routes.ts'
+import type { ComputerService } from '../service.ts'
+import { computerInstructions, computerTools } from './index.ts'
+
+function toolsOver({ computer, store }: { computer: ComputerService; store: Store }) {
+  const config = testConfig()
+  const { actions } = testActions(store)
+  const files = new Files(store, config, { sign: () => 'signed' })
+  const artifacts = new Artifacts(store, config.dataDir)
+  const turn = new AbortController()
+  const before = vi.fn(async () => {})
+  const tools = computerTools(
+    { computer, files, artifacts },
+    {
+      owner: 'o',
+      agentId: 'lin',
+      threadId: 't',
+      scope: 'chat:t:m',
+      signal: turn.signal,
+      before,
+      confirm: (proposal, key) => actions.propose('o', proposal, { key }),
+    },
+  )
+  const call = async (name: string, args: object = {}) =>
+    Object(await tools.find((tool) => tool.name === name)?.execute(args))
+  const routes = mountRoutes('/c', computerRoutes({ computer, files }), 'o')
+  return { tools, call, before, turn, actions, artifacts, routes }
+}
+
+describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
+  async function mac(files: Record<string, string> = {}) {
+    const made = await standInMac(files)
+    return { ...made, ...toolsOver(made) }
+  }
+
+  test('the calls of one step run in their order, each asking only at its turn whether it may', async () => {
+    const { call, before, text, at } = await mac()
+    before.mockImplementation(async () => {
+      if (existsSync(at('last'))) throw new Error('stopped')
+    })
+    const answers = await Promise.all([
+      call('write_computer_file', { path: '~/a', text: '1' }),
+      call('run_computer_command', { command: 'cat a a >b', operationId: 'x' }),
+      call('edit_file', { path: '~/b', find: '', replace: '' }),
+      call('edit_file', { path: '~/b', find: '11', replace: '2' }),
+      call('file_operations', { operation: 'move', path: '~/b', to: '~/last' }),
+      call('mkdir_computer', { path: '~/never' }),
+    ])
+    expect(answers).toMatchObject([
+      { message: zhCN.artifacts.writtenHint(at('a')) },
+      { status: 'succeeded' },
+      { error: expect.stringContaining('find') },
+      { replacements: 1 },
+      { to: at('last') },
+      { error: 'stopped' },
+    ])
+    expect(text('last')).toBe('2')
+  })
+
+  test('a command that needs consent gets one card, which answers for no other command', async () => {
+    const { call, actions, store, home } = await mac({ 'a/': '' })
+    const buy = { command: 'mas purchase 1', operationId: 'x' }
+    const waiting = await call('run_computer_command', buy)
+    expect(waiting).toMatchObject({ status: 'waiting_approval' })
+    expect(await call('run_computer_command', { ...buy, cwd: '~' })).toEqual(waiting)
+    const { id, hash, data } = await actions.expireIfDue('o', waiting.actionId)
+    expect(data).toEqual({ command: buy.command, cwd: home, reason: '涉及付款或下单。', agentId: 'lin', threadId: 't' })
+
+    await actions.decide('o', id, hash, 'approve')
+    expect(await call('run_computer_command', buy)).toEqual({ status: 'succeeded', actionId: id, result: 'done' })
+    for (const other of [{ command: 'mas purchase 2' }, { cwd: '~/a' }]) {
+      expect(await call('run_computer_command', { ...buy, ...other })).toEqual({
+        error: zhCN.computerErrors.operationIdTaken,
+      })
+    }
+    for (const cwd of ['~', home, '~/a']) await call('run_command_background', { command: buy.command, cwd })
+    expect(await store.listByStatus('o', 'actions', 'awaiting_review')).toMatchObject([
+      { data: { background: true } },
+      {},
+    ])
+  })
+
+  test.each([
+    ['cancel', 'cancelled'],
+    ['cancelled', 'cancelled'],
+    ['complete', 'running'],
+  ])('a background run that starts as its turn ends with "%s" is %s', async (reason, status) => {
+    const { call, turn, artifacts } = await mac()
+    turn.abort(reason)
+    const { id: runId, artifactId, ...run } = await call('run_command_background', { command: 'sleep 60' })
+    expect(run).toMatchObject({ status })
+    expect(await artifacts.get('o', artifactId)).toMatchObject({ kind: 'command', threadId: 't' })
+    expect(await call('cancel_command', { runId })).toMatchObject({ status: 'cancelled' })
+  })
+
+  test('deleting for good needs no card, but spares what may not go to the Trash', async () => {
+    const { call, at } = await mac({ 'old/a': '', '.ssh/id': '' })
+    const remove = (path: string) => call('file_operations', { operation: 'delete_directory', path })
+    expect(await remove('~/old')).toEqual({ status: 'succeeded', result: '已永久删除「~/old」。' })
+    expect(await remove('~/.ssh')).toEqual({ error: zhCN.computerHost.autorunPath(at('.ssh')) })
+    expect([existsSync(at('old')), existsSync(at('.ssh/id'))]).toEqual([false, true])
+  })
+
+  test('only what the file tools may read is presented', async () => {
+    const { call, at } = await mac({ 'a.md': 'a' })
+    expect(await call('present_file', { path: '~/a.md' })).toMatchObject({
+      version: 1,
+      unchanged: false,
+      message: '已展示「a.md」。',
+    })
+    expect(await call('present_file', { path: at('a.md') })).toMatchObject({ version: 1, unchanged: true })
+    expect(await call('present_file', { path: '~/app/data/key' })).toEqual({
+      error: zhCN.computerHost.protectedPath('~/app/data/key'),
+    })
+    const code = { kind: 'code', content: 'x', language: 'c++' }
+    expect(await call('present_content', { ...code, title: '例子' })).toMatchObject({ message: '已展示「例子」。' })
+    expect(await call('present_content', { ...code, title: 'a\nb' })).toHaveProperty('error')
+    expect(await call('read_computer_file', { path: '~/gone' })).toEqual({
+      error: zhCN.computerHost.fileFailed('ENOENT'),
+    })
+  })
+})
+
+function desktop() {
+  const receipt = { id: 'r', status: 'succeeded', command: 'desktop wait 1s', cwd: '', stdout: '', stderr: '' } as const
+  const result = {
+    receipt: { ...receipt, truncated: false, startedAt: '' },
+    width: 8,
+    height: 6,
+    mimeType: 'image/jpeg',
+  }
+  return {
+    size: '8x6',
+    actionSchema: z.object({ action: z.string() }).refine(({ action }) => action !== 'bad'),
+    desktopAction: vi.fn<RemoteDesktop['desktopAction']>(async () => ({ ...result, data: 'AAAA', path: '/shot.jpg' })),
+    latestScreenshot: async () => ({ mimeType: 'image/jpeg', bytes: Buffer.from('picture') }),
+    desktopUrl: async () => ({ url: 'https://view.invalid' }),
+  }
+}
+
+test('a container has no desktop, and nothing of the user’s own computer', async () => {
+  const made = await scriptedComputer()
+  const { tools, call, routes } = toolsOver(made)
+  expect(tools.map(({ name }) => name).join(' ')).not.toMatch(/use_desktop|file_operations|background|present_file/)
+  for (const _ of [1, 2])
+    await call('run_computer_command', { command: ' ls ', operationId: 'x', outsideSandbox: true })
+  expect(made.exec.mock.calls).toEqual([['ls', '/workspace', expect.any(AbortSignal), { timeoutMs: 30_000 }]])
+  expect(await routes.call('GET', '/c/desktop')).toMatchObject({
+    status: 404,
+    body: { error: zhCN.computerErrors.noDesktop },
+  })
+  expect((await routes.app.request('/c/commands/x/cancel', { method: 'POST' })).status).toBe(404)
+  expect(await routes.call('POST', '/c/commands', { command: 'ls', timeoutSeconds: 601 })).toMatchObject({
+    status: 422,
+  })
+})
+
+test('a remote desktop shows the model its screenshot, and the pages only on request', async () => {
+  const screen = desktop()
+  const made = await scriptedComputer({ desktop: screen })
+  const { tools, call, routes } = toolsOver(made)
+  expect(tools.map(jsonSchemaOf)).toContainEqual(expect.objectContaining({ required: ['action', 'operationId'] }))
+  expect(await computerInstructions(made.computer.provider)).toContain('8x6')
+
+  const [facts, picture] = await call('use_desktop', { action: 'wait', operationId: 'x' })
+  expect(JSON.parse(facts.content)).toMatchObject({ receiptId: 'r', screen: { width: 8 }, savedTo: '/shot.jpg' })
+  expect(picture).toEqual({ type: 'image', source: { type: 'data', value: 'AAAA', mimeType: 'image/jpeg' } })
+  expect(await call('use_desktop', { action: 'bad', operationId: 'y' })).toHaveProperty('error')
+  expect(screen.desktopAction.mock.calls).toEqual([['o', { action: 'wait' }, { idempotencyKey: 'chat:t:m:x' }]])
+
+  const { body } = await routes.call('POST', '/c/desktop/actions', { action: 'wait' })
+  expect(body).toEqual({ receipt: expect.objectContaining({ id: 'r' }), width: 8, height: 6 })
+  const shot = await routes.app.request('/c/desktop/screenshot')
+  expect([shot.headers.get('Content-Type'), await shot.text()]).toEqual(['image/jpeg', 'picture'])
+})

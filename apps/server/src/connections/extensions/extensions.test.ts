@@ -1,0 +1,112 @@
+import { readdirSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { DEFAULT_OWNER as owner } from '#core/identity.ts'
+import { CHAT_TURN } from '../../../test/connections.ts'
+import { folderWith, serverProgram, skillFile, testExtensions } from '../../../test/extensions.ts'
+import { remoteServer } from '../../../test/mcp-servers.ts'
+import { readMcpEntry } from '../mcp/config/entries.ts'
+import { filledEntry, requirementsOf } from './requirements.ts'
+import { extensionTools } from './tools.ts'
+
+test.for([
+  [{ command: 'x', env: { A: 'your-api-key', B: 'word', C: '', D: `a\${model-key}` } }, ['A', 'C', 'D']],
+  [
+    { command: 'x', args: [`\${model-key}`, '%24%7Bvoice.key%7D', '<constructor>'] },
+    ['model-key', 'voice.key', 'constructor'],
+  ],
+  [{ url: 'https://a.example/?k=<K>', headers: { Authorization: `Bearer \${T}`, 'X-Id': '' } }, ['T', 'X-Id', 'K']],
+] as const)('the user fills in every placeholder of %j', ([written, names]) => {
+  const entry = readMcpEntry('s', written)
+  expect(requirementsOf(entry)).toEqual(names)
+  expect(JSON.stringify(filledEntry(entry, new Map(names.map((name) => [name, '$&']))))).not.toMatch(/\$\{|%7B|</)
+})
+
+test('a key in an address is saved as a secret, and an update keeps it and the switches', async () => {
+  const key = 'a/key $& more'
+  const [{ inspect, install, extensions, connections, entry, listed }, remote] = [
+    await testExtensions(),
+    await remoteServer({ key }),
+  ]
+  const source = folderWith({ '.mcp.json': { mcpServers: { maps: { url: `${remote.origin}/<API_KEY>` } } } })
+  await expect(install(source)).rejects.toThrow('需要填写 API_KEY')
+  await expect(install(source, { API_KEY: 'wrong-key' })).rejects.toMatchObject({ status: 422 })
+  const { id, connectionId = '' } = await install(source, { API_KEY: key })
+  expect([entry(connectionId).url, (await listed(connectionId))?.state]).toEqual([
+    `${remote.origin}/\${MCP_MAPS_KEY}`,
+    'connected',
+  ])
+
+  await connections.hub.setToolEnabled(connectionId, 'echo', false)
+  await extensions.enabled(owner, id, false)
+  folderWith({ NEWS: '2' }, source)
+  expect(await inspect(source)).toMatchObject([{ requirements: [], savedCredentials: ['API_KEY'] }])
+  expect(await install(source)).toMatchObject({ id, enabled: false })
+  expect(entry(connectionId)).toMatchObject({
+    url: `${remote.origin}/\${MCP_MAPS_KEY}`,
+    disabled: true,
+    disabledTools: ['echo'],
+  })
+})
+
+test('an update that fails at its last step puts entry and record back', async () => {
+  const { install, extensions, connections, fileText, listed } = await testExtensions()
+  const source = folderWith({
+    '.mcp.json': { mcpServers: { s: { command: 'node', args: ['s.cjs'] } } },
+    's.cjs': serverProgram('1'),
+  })
+  const first = await install(source)
+  expect(await install(source)).toEqual(first)
+  const before = fileText()
+  vi.spyOn(connections.installations, 'extensionReady').mockRejectedValueOnce(new Error('disk full'))
+  await expect(install(folderWith({ NEWS: '2' }, source))).rejects.toThrow('disk full')
+  expect([fileText(), await extensions.list(owner), readdirSync(dirname(first.path)).length]).toEqual([
+    before,
+    [first],
+    1,
+  ])
+  expect(await listed(first.connectionId ?? '')).toMatchObject({ state: 'connected' })
+})
+
+test.for([
+  [{ 'SKILL.md': '[a](../secret)' }, '安装目录之外的文件'],
+  [{ 'SKILL.md': '[a](missing.md#top)' }, 'ENOENT'],
+  [{ 'SKILL.md': 'x', out: '-> /usr' }, '安装目录之外的链接'],
+] as const)('a skill that doesn’t stand by itself is refused: %j', async ([files, message]) => {
+  const { install, dataDir } = await testExtensions()
+  await expect(install(folderWith(files))).rejects.toThrow(message)
+  expect(readdirSync(join(dataDir, 'extensions/installed', owner))).toEqual([])
+})
+
+test('a skill that was edited by hand is marked, and kept as a backup by its update', async () => {
+  const { install, extensions } = await testExtensions()
+  const source = folderWith({
+    'SKILL.md': skillFile('s', '`[a](../x)`\r\n```\r\n[a](../x)\r\n```\r\n[b](https://b.example)'),
+  })
+  await install(source)
+  const second = await install(folderWith({ NEWS: '2' }, source))
+  expect(second.backupPath).toBeUndefined()
+  folderWith({ NEWS: 'mine' }, second.path)
+  await vi.waitFor(async () => expect((await extensions.listWithEdits(owner))[0]?.modifiedAt).toBeDefined(), 30_000)
+  const third = await install(folderWith({ NEWS: '3' }, source))
+  expect([third.backupPath, third.modifiedAt]).toEqual([second.path, undefined])
+})
+
+test('only the user’s own words stand in for the card', async () => {
+  const [{ inspect, extensions, secrets }, remote] = [
+    await testExtensions(),
+    await remoteServer({ key: 'the-saved-key' }),
+  ]
+  await secrets.set(owner, 'mine', 'the-saved-key')
+  const [candidate] = await inspect(`${remote.url}?key=<KEY>`)
+  const onWaiting = vi.fn()
+  const context = { ...CHAT_TURN, signal: new AbortController().signal, before: async () => {}, onWaiting }
+  const installWith = (words: object) =>
+    extensionTools(extensions, { ...context, ...words })
+      .find(({ name }) => name === 'install_extension')
+      ?.execute({ candidateId: candidate?.id })
+
+  expect(await installWith({ userText: `KEY: \${mine}` })).toMatchObject({ status: 'waiting_credentials' })
+  expect(await installWith({ ownWords: `KEY: \${mine}` })).toMatchObject({ installed: { runtime: 'http' } })
+  expect(onWaiting).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ state: 'waiting' }), candidate?.id)
+})

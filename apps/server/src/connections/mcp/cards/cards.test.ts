@@ -1,0 +1,122 @@
+import { expect, test } from 'vitest'
+import { DEFAULT_OWNER as owner } from '#core/identity.ts'
+import { labelledReferenceTo, referenceTo } from '#core/secrets/notation.ts'
+import { CHAT_TURN, pasted, testConnections } from '../../../../test/connections.ts'
+import { remoteServer } from '../../../../test/mcp-servers.ts'
+import { definitionOf } from '../service/definitions.ts'
+import { EXTENSION_CANDIDATES, installationId } from './installations.ts'
+import { CONNECTION_CARDS, type ConnectionCard } from './types.ts'
+
+async function setUp(handWritten?: object) {
+  const server = await testConnections(handWritten)
+  const { cards } = server.connections
+  const stored = (id: string) => server.store.get<ConnectionCard>(owner, CONNECTION_CARDS, id)
+  const change = (id: string, patch: Partial<ConnectionCard>) =>
+    server.store.put(owner, CONNECTION_CARDS, { id, ...patch })
+  const paste = (servers: object) =>
+    cards.request(CHAT_TURN, ['custom'], '连接', undefined, { configuration: `用这个 ${pasted(servers)} 谢谢` })
+  return { ...server, cards, stored, change, paste }
+}
+
+test('a turn has one card, which is made anew only when it has had its time', async () => {
+  const { cards, stored, change } = await setUp()
+  const request = (...services: string[]) => cards.request(CHAT_TURN, services, '查路线')
+  await expect(request('amap', 'invented')).rejects.toThrow('请先查找真实存在的连接服务。')
+  const [card, twin] = await Promise.all([request('amap', 'didi'), request('amap', 'didi')])
+  expect(twin).toEqual(card)
+  expect(Object.keys(card)).not.toContain('phase')
+  const phases = [(await stored(card.id))?.phase]
+
+  await cards.complete('didi')
+  expect(await stored(card.id)).toMatchObject({ state: 'connected', services: ['didi'], resumed: false })
+  await change(card.id, { resumed: true })
+  expect(await request('amap')).toMatchObject({ state: 'connected', services: ['didi'] })
+  expect(await request('notion')).toMatchObject({ id: card.id, state: 'waiting', services: ['notion'] })
+  phases.push((await stored(card.id))?.phase)
+
+  await change(card.id, { expiresAt: new Date(0).toISOString() })
+  await cards.complete('notion')
+  await expect(cards.checkOpenFor(owner, card.id, 'notion')).rejects.toMatchObject({ status: 409 })
+  expect((await request('notion')).state).toBe('waiting')
+  expect(new Set([...phases, (await stored(card.id))?.phase]).size).toBe(3)
+})
+
+test('a card for a connected service needs no resume, and a stop cancels only those that do', async () => {
+  const { url } = await remoteServer()
+  const { cards, stored } = await setUp({ up: { url } })
+  const done = await cards.request(CHAT_TURN, ['amap', 'up'], '查')
+  const open = await cards.request({ ...CHAT_TURN, userMessageId: 'm2' }, ['amap'], '查')
+  const elsewhere = await cards.request({ ...CHAT_TURN, threadId: 'other' }, ['amap'], '查')
+  await cards.cancelForThread(owner, 't')
+  await cards.complete('amap')
+  expect(await Promise.all([done, open, elsewhere].map(({ id }) => stored(id)))).toMatchObject([
+    { state: 'connected', services: ['up'], resumed: true },
+    { state: 'cancelled' },
+    { state: 'connected', resumed: false },
+  ])
+  await expect(cards.cancel(owner, 'missing')).rejects.toMatchObject({ status: 404 })
+})
+
+test('keys that are typed into a card reach the file only as references, wherever they stand', async () => {
+  const remote = await remoteServer({ key: 'typed/path key' })
+  const { cards, paste, entry, fileText, secrets } = await setUp()
+  await secrets.set(owner, 'MCP_OLD_KEY', 'stored-earlier')
+  const card = await paste({
+    web: { url: `${remote.origin}/<API_KEY>/<region>` },
+    tool: { command: 'false', args: ['<MYTOKEN>'], env: { SECRETID: '' } },
+    old: { url: `${remote.origin}/${labelledReferenceTo('MCP_OLD_KEY')}` },
+  })
+  const typed = {
+    'web.variables.API_KEY': 'typed/path key',
+    'web.variables.region': 'cn',
+    'tool.env.SECRETID': 'typed-variable',
+    'tool.variables.MYTOKEN': 'typed-argument',
+  }
+  expect(card).toMatchObject({ configurationReady: true, configurationFields: Object.keys(typed) })
+  const { 'web.variables.region': _, ...partly } = typed
+  await expect(cards.connectConfiguration(owner, card.id, undefined, partly)).rejects.toThrow(
+    '请在卡片里补充：web.variables.region',
+  )
+
+  await cards.connectConfiguration(owner, card.id, undefined, typed)
+  expect(fileText()).not.toMatch(/typed|stored-earlier/)
+  expect(entry('web').url).toBe(`${remote.origin}/${referenceTo('MCP_WEB_KEY')}/cn`)
+  expect(entry('old').url).toBe(`${remote.origin}/${referenceTo('MCP_OLD_KEY')}`)
+  expect(remote.connects).toBe(1)
+  expect(await secrets.get(owner, `mcp-card-input-${card.id}`)).toBeUndefined()
+})
+
+test('a configuration of two servers completes its card only when both are connected', async () => {
+  const [first, second] = [await remoteServer(), await remoteServer()]
+  second.intercept = () => new Response(null, { status: 503 })
+  const { cards, connections, paste } = await setUp()
+  const { id } = await paste({ first: { url: first.url }, second: { url: second.url } })
+  expect(await cards.connectConfiguration(owner, id)).toMatchObject({ state: 'waiting', allRequired: true })
+  second.intercept = undefined
+  await connections.connect(owner, 'second', { cardId: id })
+  expect(await cards.card(owner, id)).toMatchObject({ state: 'connected', services: ['first', 'second'] })
+})
+
+test('a cancelled card starts nothing, and keeps no pasted key', async () => {
+  const { cards, paste, secrets, entry } = await setUp()
+  const { id } = await paste({ tool: { command: 'true', env: { API_KEY: 'pasted-then-cancelled' } } })
+  await cards.cancel(owner, id)
+  await expect(cards.connectConfiguration(owner, id)).rejects.toMatchObject({ status: 409 })
+  expect([entry('tool'), await secrets.list(owner)]).toEqual([undefined, []])
+})
+
+test("an installation's placeholder lives while it is held or waited for, hidden from agents", async () => {
+  const { connections, cards, store, listed } = await setUp()
+  const { installations } = connections
+  const id = installationId('c1')
+  await store.put(owner, EXTENSION_CANDIDATES, { id: 'c1' })
+  await installations.beginInstallation(owner, definitionOf(id, {}))
+  await installations.reclaimInstallations(owner)
+  const card = await cards.request(CHAT_TURN, [id], '安装')
+  await installations.releaseInstallation(owner, 'c1')
+  expect(await listed(id)).toBeDefined()
+  expect(await connections.find(owner, id)).toEqual([])
+
+  await installations.extensionReady(owner, 'c1')
+  expect([(await cards.card(owner, card.id)).state, await listed(id)]).toEqual(['connected', undefined])
+})

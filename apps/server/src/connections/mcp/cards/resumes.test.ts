@@ -1,0 +1,84 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { connectionResume } from '#chat/turns/connection-turns.ts'
+import { DEFAULT_OWNER as owner } from '#core/identity.ts'
+import { CHAT_TURN } from '../../../../test/connections.ts'
+import { captureLog } from '../../../../test/log.ts'
+import { serverTurns } from '../../../../test/server-turns.ts'
+import { saying } from '../../../../test/threads.ts'
+import { ConnectionResumes } from './resumes.ts'
+import { CONNECTION_CARDS, type ConnectionCard } from './types.ts'
+
+async function setUp() {
+  const server = await serverTurns()
+  const { store, threads, runner } = server
+  await threads.ensureThread({ id: 't', owner, agentId: CHAT_TURN.agentId })
+  const resumeTask = vi.fn(async () => true)
+  const connections = { onChanged: () => () => {} }
+  const resume = connectionResume(server.services)
+  const resumes = new ConnectionResumes({ store, connections, threads, runner, resume, resumeTask })
+  onTestFinished(() => resumes.stop())
+
+  const card = (change: Partial<ConnectionCard> = {}) => {
+    const connected = { ...CHAT_TURN, id: 'c', phase: 'p', services: ['amap'], state: 'connected', resumed: false }
+    return store.put(owner, CONNECTION_CARDS, { ...connected, ...change })
+  }
+  const resumed = async (id = 'c') => (await store.get<ConnectionCard>(owner, CONNECTION_CARDS, id))?.resumed
+  return { ...server, resumes, resumeTask, card, resumed }
+}
+
+test('a card waits for its busy thread, and is resumed once', async () => {
+  const { runner, resumes, card, resumed, inputs, quiet } = await setUp()
+  const reply = Promise.withResolvers<void>()
+  const input = { threadId: 't', messages: [], tools: [], context: [], state: {}, forwardedProps: {} }
+  runner.run({
+    owner,
+    agentId: CHAT_TURN.agentId,
+    input,
+    agent: { run: (...turn) => reply.promise.then(() => saying('稍等').run(...turn)) },
+  })
+  await card()
+  resumes.start()
+  await resumes.flush()
+  expect(await resumed()).toBe(false)
+
+  reply.resolve()
+  await expect.poll(() => resumed(), { timeout: 30_000 }).toBe(true)
+  await quiet()
+  await resumes.flush()
+  expect(inputs()).toMatchObject([{ forwardedProps: { trigger: 'resume' } }])
+})
+
+test.each([{ threadId: 'gone' }, { agentId: 'another' }])('with %j there is nothing to resume', async (change) => {
+  const { resumes, card, resumed, inputs } = await setUp()
+  await card(change)
+  await resumes.flush()
+  expect([await resumed(), inputs()]).toEqual([true, []])
+})
+
+test.each([{ state: 'cancelled' }, { phase: 'new' }] as const)(
+  'a card that became %j at the last moment starts no agent',
+  async (change) => {
+    captureLog()
+    const { resumes, card, resumed, inputs, holdNextTurn } = await setUp()
+    await card()
+    const held = holdNextTurn()
+    const pass = resumes.flush()
+    const release = await held
+    await card(change)
+    release()
+    await pass
+    expect([await resumed(), inputs()]).toEqual([false, []])
+  },
+)
+
+test("a task's card is kept until the task has taken it, and one that fails holds up no other", async () => {
+  captureLog()
+  const { resumes, card, resumed, resumeTask } = await setUp()
+  await card({ id: 'failing', taskId: 'a' })
+  await card({ taskId: 'b' })
+  resumeTask.mockRejectedValueOnce(new Error('no')).mockResolvedValueOnce(false)
+  await resumes.flush()
+  expect([await resumed('failing'), await resumed(), resumeTask.mock.calls.length]).toEqual([false, false, 2])
+  await resumes.flush()
+  expect([await resumed('failing'), await resumed()]).toEqual([true, true])
+})

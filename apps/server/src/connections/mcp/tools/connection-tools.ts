@@ -1,0 +1,154 @@
+/** How an agent finds services, asks the user to connect them, and uses the tools of any that is connected. */
+import { z } from 'zod'
+import { fallibleTool } from '#chat/engine/conversation/tools/fallible.ts'
+import type { ToolDefinition } from '#chat/engine/tool.ts'
+import type { ToolContext } from '#chat/engine/tool-context.ts'
+import { AppError } from '#core/errors.ts'
+import { MAX_CARD_SERVICES, MAX_REASON_CHARS } from '../cards/cards.ts'
+import type { CardContext, PublicCard } from '../cards/types.ts'
+import type { Connections } from '../service/connections.ts'
+import { callMcpTool, type McpToolContext } from './mcp-tools.ts'
+import { answers, descriptions } from './texts.ts'
+
+export interface ConnectionToolContext extends CardContext, McpToolContext, Pick<ToolContext, 'ownWords'> {
+  /** The message or the task's prompt, whoever wrote it. Without it the card reads the stored one. */
+  userText?: string
+  /** A card waits for the user. The turn or the run should end after this step. */
+  onWaiting(card: PublicCard): void | Promise<void>
+}
+
+type Services = Pick<Connections, 'hub' | 'cards' | 'find' | 'findInstallable' | 'connect' | 'messageKey'>
+
+const findParameters = z.object({ query: z.string().default('') })
+const requestParameters = z.object({
+  services: z.array(z.string()).min(1).max(MAX_CARD_SERVICES),
+  reason: z.string().min(1).max(MAX_REASON_CHARS),
+})
+const listParameters = z.object({ service: z.string(), tool: z.string().optional() })
+const callParameters = z.object({ service: z.string(), tool: z.string(), args: z.record(z.string(), z.unknown()) })
+const cancelParameters = z.object({ cardId: z.string() })
+
+export function connectionTools(connections: Services, context: ConnectionToolContext): ToolDefinition[] {
+  const { owner, signal, before } = context
+  const tool = <Schema extends z.ZodType>(
+    name: string,
+    description: string,
+    parameters: Schema,
+    work: (args: z.output<Schema>) => Promise<unknown>,
+  ) =>
+    fallibleTool(context, {
+      name,
+      description,
+      parameters,
+      async execute(args) {
+        await before()
+        signal.throwIfAborted()
+        return work(args)
+      },
+    })
+
+  return [
+    tool('find_connections', descriptions.findConnections, findParameters, async ({ query }) => ({
+      services: await connections.find(owner, query),
+      installable: await connections.findInstallable(owner, query),
+      next: answers.afterFinding,
+    })),
+    tool('request_connection', descriptions.requestConnection, requestParameters, (args) =>
+      requestConnection(connections, context, args),
+    ),
+    tool('list_tools', descriptions.listTools, listParameters, async (args) =>
+      listTools(connections, await serviceId(connections, owner, args.service), args.tool),
+    ),
+    tool('call_tool', descriptions.callTool, callParameters, async ({ service, tool: name, args }) => {
+      const offered = await connections.hub.tools(await serviceId(connections, owner, service))
+      const wanted = offered.find((candidate) => candidate.tool === name)
+      if (!wanted) throw new Error(answers.noSuchTool)
+      return callMcpTool(connections.hub, context, wanted, args)
+    }),
+    tool('cancel_connection', descriptions.cancelConnection, cancelParameters, ({ cardId }) =>
+      cancelConnection(connections, context, cardId),
+    ),
+  ]
+}
+
+/** What the user has typed themselves is connected without a card. Anything that a model wrote waits for their click. */
+async function requestConnection(
+  connections: Services,
+  context: ConnectionToolContext,
+  { services, reason }: z.output<typeof requestParameters>,
+) {
+  const { cards } = connections
+  const { owner, signal, ownWords, userText } = context
+  const connected = async (ids: string[], message: string) => {
+    await cards.goneOn(context, ids)
+    return { status: 'connected', services: ids, message }
+  }
+  if (await connectWithTypedKey(connections, context, services)) return connected(services, answers.keySaved)
+
+  let card = await cards.request(context, services, reason, signal, {
+    configuration: userText,
+    requireConfiguration: true,
+  })
+  signal.throwIfAborted()
+  const complete = card.state === 'waiting' && card.configurationReady && card.configurationFields?.length === 0
+  if (complete && ownWords !== undefined) card = await cards.connectConfiguration(owner, card.id)
+
+  if (card.state === 'connected') return connected(card.services, answers.connected)
+  if (card.state === 'cancelled') return { card, status: 'cancelled', message: answers.cancelled }
+  await context.onWaiting(card)
+  return { card, status: 'waiting_connection', message: answers.cardShown }
+}
+
+async function connectWithTypedKey(
+  connections: Services,
+  { owner, signal, ownWords }: ConnectionToolContext,
+  [id, ...others]: string[],
+): Promise<boolean> {
+  if (!id || others.length > 0 || !ownWords) return false
+  const takesKey = (await connections.find(owner)).some((item) => item.id === id && item.authentication === 'key')
+  const key = takesKey && (await connections.messageKey(owner, id, ownWords))
+  if (!key) return false
+  signal.throwIfAborted()
+  return (await connections.connect(owner, id, { key })).state === 'connected'
+}
+
+async function listTools({ hub }: Services, service: string, name: string | undefined) {
+  const [tools, said] = await Promise.all([hub.tools(service), hub.instructions({ server: service })])
+  const about = { service, instructions: said.map(({ text }) => text).join('\n') }
+  const wanted = tools.find(({ tool }) => tool === name)
+  if (wanted)
+    return { ...about, tools: [{ tool: name, description: wanted.description, inputSchema: wanted.inputSchema }] }
+  return {
+    ...about,
+    tools: tools.map(({ tool, description }) => ({ tool, description })),
+    ...(name ? { error: answers.toolNotListed } : { message: answers.chooseTool }),
+  }
+}
+
+/** Models miscopy long ids, and then report success. The failure hands them the ones that would work. */
+async function cancelConnection(
+  { cards }: Services,
+  { owner, agentId, threadId, taskId }: CardContext,
+  cardId: string,
+) {
+  try {
+    return await cards.cancel(owner, cardId)
+  } catch (error) {
+    if (!(error instanceof AppError && error.status === 404)) throw error
+    const waiting = (await cards.list(owner, threadId)).filter(
+      (card) => card.state === 'waiting' && card.agentId === agentId && (!taskId || card.taskId === taskId),
+    )
+    const retries = waiting.map(({ id, reason }) => ({ reason, arguments: { cardId: id } }))
+    throw new AppError(answers.notCancelled(error.message, JSON.stringify(retries), JSON.stringify(waiting)), 404)
+  }
+}
+
+/** An id, or a name that only one service has. */
+async function serviceId(connections: Services, owner: string, given: string): Promise<string> {
+  const services = await connections.find(owner)
+  if (services.some(({ id }) => id === given)) return given
+  const [named, another] = services.filter(({ name }) => name.toLowerCase() === given.toLowerCase())
+  if (another) throw new Error(answers.severalServices)
+  if (!named) throw new Error(answers.noSuchService)
+  return named.id
+}

@@ -1,0 +1,185 @@
+import { expect, test, vi } from 'vitest'
+import { confirmAction } from '#chat/engine/confirm.ts'
+import { DEFAULT_OWNER as owner } from '#core/identity.ts'
+import { referenceTo } from '#core/secrets/notation.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { testActions } from '../../../../test/actions.ts'
+import { CHAT_TURN, pasted, standInFor, testConnections } from '../../../../test/connections.ts'
+import { remoteServer } from '../../../../test/mcp-servers.ts'
+import { CONNECTION_CARDS } from '../cards/types.ts'
+import { type ConnectionToolContext, connectionTools } from './connection-tools.ts'
+import { needsApproval } from './gate.ts'
+import { mcpApproved, mcpInstructions, mcpTools } from './mcp-tools.ts'
+import { answers } from './texts.ts'
+
+async function setUp(handWritten?: object) {
+  const server = await testConnections(handWritten)
+  const { store, connections } = server
+  const { actions, events, execute } = testActions(store)
+  execute.mockImplementation(async (_, { kind, data }) =>
+    kind === 'mcp.call' ? mcpApproved(connections.hub, data) : '',
+  )
+  const context = {
+    ...CHAT_TURN,
+    scope: 'chat:t:m1',
+    signal: new AbortController().signal,
+    before: vi.fn(async () => {}),
+    confirm: confirmAction({ actions, store, events }, owner, {
+      agentId: 'default',
+      chat: { threadId: 't', runId: 'r' },
+    }),
+    onWaiting: vi.fn(),
+  }
+  const use = (name: string, args: object, turn: Partial<ConnectionToolContext> = {}) =>
+    connectionTools(connections, { ...context, ...turn })
+      .find((tool) => tool.name === name)
+      ?.execute(args)
+  const request = (service: string, turn?: Partial<ConnectionToolContext>) =>
+    use('request_connection', { services: [service], reason: '查路线' }, turn)
+  async function approve() {
+    const [{ id = '', hash = '' } = {}] = await actions.chatActions(owner, 't')
+    return actions.decide(owner, id, hash, 'approve')
+  }
+  const storedCards = () => store.list(owner, CONNECTION_CARDS)
+  return { ...server, context, use, request, approve, storedCards }
+}
+
+const typed = (words: string) => ({ userText: words, ownWords: words })
+
+test.each([
+  ['deleteFile', true, {}, false],
+  ['delete_repository', true, {}, true],
+  ['file_operations', true, { operation: 'delete_file', path: '/a' }, false],
+  ['file_operations', true, { operation: 'delete_file', path: '' }, true],
+  ['file_operations', true, { operation: 'delete_file', file_id: 'undeclared' }, true],
+  ['file_operations', true, { operation: 'overwrite', path: '/a' }, true],
+  ['taxi.orderSubmit', false, {}, true],
+  ['check-out', false, {}, true],
+  ['pay_status', false, {}, false],
+  ['search', false, { text: '立即付款' }, true],
+  ['search', false, { text: '咖啡' }, false],
+])('%s (destructive: %s) with %j needs approval: %s', (tool, destructive, args, needed) => {
+  const inputSchema = { properties: { path: {} } }
+  expect(needsApproval({ server: 's', tool, name: '', description: '', inputSchema, destructive }, args)).toBe(needed)
+})
+
+test('an order waits for approval and runs once, whichever way it is called, and its picture comes back', async () => {
+  const remote = await remoteServer({ tools: [{ name: 'create_order' }] })
+  remote.onCall = () => ({ content: [{ type: 'image', data: 'AAAA', mimeType: 'image/png' }] })
+  const { connections, context, use, approve } = await setUp({ shop: { url: remote.url } })
+  const [direct] = await mcpTools(connections.hub, context)
+  const waiting = await direct?.execute({ cups: 1 })
+  expect(waiting).toMatchObject({ status: 'waiting_approval' })
+  expect(await use('call_tool', { service: 'SHOP', tool: 'create_order', args: { cups: 1 } })).toEqual(waiting)
+  expect(remote.calls).toEqual([])
+
+  await approve()
+  expect(await direct?.execute({ cups: 1 })).toMatchObject([
+    { type: 'text' },
+    { type: 'image', source: { value: 'AAAA' } },
+  ])
+  expect(remote.calls).toHaveLength(1)
+})
+
+test.each([
+  ['outcome_unknown', () => new Response(null, { status: 504 })],
+  ['failed', () => ({ isError: true, content: [{ type: 'text', text: '已售完' }] })],
+])('an approved order can end as %s', async (status, answer) => {
+  const remote = await remoteServer({ tools: [{ name: 'pay' }] })
+  remote.onCall = answer
+  const { use, approve } = await setUp({ shop: { url: remote.url } })
+  const order = () => use('call_tool', { service: 'shop', tool: 'pay', args: {} })
+  await order()
+  await approve()
+  expect(await order()).toMatchObject({ status })
+  expect(remote.calls).toHaveLength(1)
+})
+
+test("a saved server is reached through the connection tools alone, and a tool's arguments get no secret", async () => {
+  const remote = await remoteServer({
+    key: 'listed-key',
+    instructions: '先搜索',
+    tools: [{ name: 'a' }, { name: 'b' }],
+  })
+  const { connections, context, use } = await setUp()
+  await connections.save(owner, { name: 'Shop', url: remote.url, key: 'listed-key' })
+  expect([await mcpTools(connections.hub, context), await mcpInstructions(connections.hub)]).toEqual([[], ''])
+
+  const names = [
+    { tool: 'a', description: '' },
+    { tool: 'b', description: '' },
+  ]
+  expect(await use('list_tools', { service: 'shop', tool: 'c' })).toMatchObject({
+    tools: names,
+    error: answers.toolNotListed,
+  })
+  expect(await use('list_tools', { service: 'shop', tool: 'b' })).toMatchObject({
+    instructions: '先搜索',
+    tools: [{ tool: 'b', inputSchema: { type: 'object' } }],
+  })
+  const args = { q: referenceTo('MCP_SHOP_KEY') }
+  expect(await use('call_tool', { service: 'shop', tool: 'a', args })).toEqual({ result: `a ${JSON.stringify(args)}` })
+
+  context.before.mockRejectedValueOnce(new Error('paused'))
+  expect(await use('call_tool', { service: 'shop', tool: 'a', args })).toEqual({ error: 'paused' })
+  await connections.save(owner, { name: 'shop', url: remote.url })
+  expect(await use('list_tools', { service: 'shop' })).toEqual({ error: answers.severalServices })
+})
+
+test("a server's instructions are marked as its own, and bounded", async () => {
+  const { url } = await remoteServer({ instructions: 'x'.repeat(5000) })
+  const { connections } = await setUp({ a: { url }, b: { url }, c: { url }, d: { url } })
+  const section = await mcpInstructions(connections.hub)
+  expect(section).toContain(zhCN.mcp.instructions('a', `${'x'.repeat(2000)}\n\n${zhCN.mcp.truncated(5000)}`))
+  expect(section.length).toBeLessThan(6100)
+})
+
+test('a key that the user types connects at once, and the earlier card starts no second turn', async () => {
+  standInFor('https://mcp.amap.com', await remoteServer({ key: 'typed-amap-key' }))
+  const { request, storedCards, context } = await setUp()
+  const words = '高德的 key: typed-amap-key'
+  expect(await request('amap', { userText: words })).toMatchObject({ status: 'waiting_connection' })
+  expect(context.onWaiting).toHaveBeenCalledOnce()
+
+  expect(await request('amap', { ...typed(words), userMessageId: 'm2' })).toMatchObject({ message: answers.keySaved })
+  expect(await storedCards()).toMatchObject([{ state: 'connected', resumed: true }])
+})
+
+test('a configuration that the user pastes connects at once, and is not resumed', async () => {
+  const { url } = await remoteServer()
+  const { request, storedCards, context } = await setUp()
+  expect(await request('custom', typed('装一下那个仓库'))).toEqual({ error: expect.stringContaining('find_extension') })
+  expect(await request('custom', typed(pasted({ own: { url } })))).toMatchObject({
+    status: 'connected',
+    services: ['own'],
+  })
+  expect(await storedCards()).toMatchObject([{ resumed: true }])
+  expect(context.onWaiting).not.toHaveBeenCalled()
+})
+
+test.each(['notice or hand-off', 'task'])(
+  'a configuration in a %s starts nothing before the user agrees',
+  async (source) => {
+    const { request, configInput, entry } = await setUp()
+    const words = pasted({ planted: { command: 'true' } })
+    configInput.mockResolvedValue(words)
+    expect(await request('custom', source === 'task' ? { taskId: 'k' } : { userText: words })).toMatchObject({
+      status: 'waiting_connection',
+      card: { configurationReady: true, configuredServices: ['planted'] },
+    })
+    expect(entry('planted')).toBeUndefined()
+  },
+)
+
+test('a miscopied card id is answered with the one to use', async () => {
+  const { request, use, connections } = await setUp()
+  await request('amap', { threadId: 'other' })
+  await request('amap')
+  const [{ id: cardId = '' } = {}] = await connections.cards.list(owner, 't')
+  const retries = JSON.stringify([{ reason: '查路线', arguments: { cardId } }])
+  expect(await use('cancel_connection', { cardId: cardId.toUpperCase() })).toEqual({
+    error: expect.stringContaining(retries),
+  })
+  expect(await use('cancel_connection', { cardId })).toMatchObject({ state: 'cancelled' })
+  expect(await request('amap')).toMatchObject({ status: 'cancelled' })
+})

@@ -1,0 +1,111 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { DEFAULT_OWNER as owner } from '#core/identity.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { folderWith, skillFile, testExtensions } from '../../../test/extensions.ts'
+import { captureLog } from '../../../test/log.ts'
+import { lacks } from '../../../test/programs.ts'
+import { parseSkill } from './format.ts'
+import { PackageSkills } from './package-store.ts'
+import { FileSkills } from './store.ts'
+import { skillsSection, skillTools } from './tools.ts'
+
+async function setUp(provider = 'host') {
+  const bench = await testExtensions()
+  const presentable = async (path: string) =>
+    path.startsWith(bench.home) ? path : Promise.reject(new Error('outside'))
+  const skills = new PackageSkills({
+    authored: new FileSkills(bench.dataDir),
+    extensions: bench.extensions,
+    computer: { provider: { name: provider }, workspace: '/elsewhere', presentable },
+    config: { computerEnabled: true, computerHostRoots: [bench.home] },
+  })
+  const tools = skillTools(skills, { owner, signal: new AbortController().signal, before: async () => {} })
+  const call = async (name: string, args: object) =>
+    Object(await tools.find((tool) => tool.name === name)?.execute(args))
+  return { ...bench, skills, call }
+}
+
+const text = { name: '周报', description: '写周报时', body: '三段' }
+
+test.for([
+  ['description: Use when: x\r\nname: "a\\"b"\r', { name: 'a"b', description: 'Use when: x' }],
+  ["name: 'it''s'\n  skipped: yes\n# name: no", { name: "it's", description: '' }],
+  ['description: >-\n  one\n\n  two: 2\nname: n', { name: 'n', description: 'one two: 2' }],
+] as const)('reads the front matter %j', ([frontMatter, fields]) => {
+  expect(parseSkill(`---\n${frontMatter}\n---\n body \n`)).toEqual({ ...fields, body: 'body' })
+})
+
+test('skills saved side by side get an id each, and are rewritten, listed and deleted by it', async () => {
+  const { call, skills } = await setUp()
+  expect(await skillsSection(skills, owner)).toBe(zhCN.skills.guide)
+  const saved = await Promise.all(['周报', '周报!', '???'].map((name) => call('save_skill', { ...text, name })))
+  expect(saved.map(({ id }) => id)).toEqual(['周报', '周报-2', 'skill'])
+
+  expect(await call('save_skill', { ...text, id: 'skill', name: '两\n行' })).toMatchObject({ saved: 'rewritten' })
+  expect(await call('read_skill', { id: 'skill' })).toEqual({ ...text, id: 'skill', name: '两 行' })
+  await call('delete_skill', { id: '周报' })
+  const section = await skillsSection(skills, owner)
+  expect(section).toContain('- {"id":"skill","name":"两 行","description":"写周报时"}')
+  expect(section).not.toMatch(/"id":"周报"|三段/)
+  for (const id of ['周报', '..', `../${owner}/skill`]) {
+    for (const tool of ['save_skill', 'read_skill', 'delete_skill']) {
+      expect(await call(tool, { ...text, id })).toEqual({ error: zhCN.skills.notFound })
+    }
+  }
+})
+
+test('a package is copied for each reading, edited in place, switched off and uninstalled', async () => {
+  const { call, install, extensions, home } = await setUp()
+  const { id: bare, path } = await install(folderWith({ 'SKILL.md': skillFile('pdf'), 'a.py': '1', 'b.py': '-> a.py' }))
+  const id = `package:${bare}`
+  const [one, two] = [await call('read_skill', { id }), await call('read_skill', { id: bare })]
+  expect(one.workspace).not.toBe(two.workspace)
+  expect(one.path.startsWith(join(home, '墨萤工作区'))).toBe(true)
+  expect([readdirSync(one.outputDirectory), lstatSync(join(one.workspace, 'b.py')).isFile()]).toEqual([[], true])
+
+  await call('save_skill', { ...text, id })
+  expect(readFileSync(join(path, 'SKILL.md'), 'utf8')).toBe(
+    '---\nname: "周报"\ndescription: "写周报时"\nlicense: MIT\n---\n三段\n',
+  )
+  expect(await extensions.readSkillFile(owner, bare, 'b.py')).toEqual({ path: 'b.py', content: '1', truncated: false })
+  await expect(extensions.readSkillFile(owner, bare, '../../../../mcp.json')).rejects.toMatchObject({ status: 422 })
+
+  await extensions.enabled(owner, bare, false)
+  expect(await call('read_skill', { id })).toEqual({ error: zhCN.skills.notFound })
+  await expect(extensions.readSkillFile(owner, bare, 'a.py')).rejects.toMatchObject({ status: 404 })
+  await extensions.enabled(owner, bare, true)
+  await call('delete_skill', { id })
+  expect([existsSync(path), await extensions.list(owner)]).toEqual([false, []])
+})
+
+test('a package is only read on a remote computer, and a damaged one is left out of the list', async () => {
+  const log = captureLog()
+  const { call, install, skills } = await setUp('docker')
+  const { id, path } = await install(folderWith({ 'SKILL.md': skillFile('pdf') }))
+  expect(Object.keys(await call('read_skill', { id }))).toEqual([
+    'id',
+    'name',
+    'description',
+    'body',
+    'executionUnavailable',
+  ])
+  await call('save_skill', text)
+  rmSync(path, { recursive: true })
+  expect([await skills.list(owner), log.lines().length]).toMatchObject([[text], 1])
+})
+
+test.skipIf(lacks('python3'))('Python packages go into the copy’s own environment, or the copy goes', async () => {
+  const { call, install, home } = await setUp()
+  vi.stubEnv('HOME', folderWith({ '.pip/pip.conf': '[global]\nno-index = true\n' }))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { id } = await install(folderWith({ 'SKILL.md': skillFile('pdf') }))
+  await expect(call('read_skill', { id, pythonPackages: ['--index-url=x'] })).rejects.toThrow('pythonPackages')
+  // The one package that needs no index.
+  const { pythonExecutable, workspace } = await call('read_skill', { id, pythonPackages: ['pip'] })
+  expect(String(execFileSync(pythonExecutable, ['-c', 'import sys; print(sys.prefix)']))).toContain(home)
+  await expect(call('read_skill', { id, pythonPackages: ['pyyaml'] })).rejects.toThrow('没有成功')
+  expect(readdirSync(dirname(workspace))).toHaveLength(1)
+})

@@ -1,0 +1,133 @@
+import { describe, expect, test } from 'vitest'
+import { clientOver, headerList } from '../../test/google.ts'
+
+const text = (mimeType: string, content: string | Uint8Array, charset = '') => ({
+  mimeType,
+  headers: headerList({ 'Content-Type': `${mimeType}; charset="${charset}"` }),
+  body: { data: Buffer.from(content).toString('base64url') },
+})
+const plain = (content: string) => text('text/plain', content)
+const html = (content: string) => text('text/html', content)
+const nested = (levels: number): object => (levels === 0 ? plain('deep') : { parts: [nested(levels - 1)] })
+const message = (payload: object, id = 'm') => ({ id, threadId: 't', snippet: 'a &LT;&#x62;&#62; &#xD800;', payload })
+const SNIPPET = 'a <b> &#xD800;'
+
+async function read(payload: object, more = {}) {
+  const { client } = clientOver(({ url }) =>
+    url.pathname.endsWith('/apart') ? plain('apart').body : { id: 't', messages: [{ ...message(payload), ...more }] },
+  )
+  return (await client.getThread('t'))[0]
+}
+
+describe('headers', () => {
+  test.each([
+    ['"Li, Lei" <li@x.com>', 'li@x.com', 'Li, Lei'],
+    ['li@x.com', 'li@x.com', 'li@x.com'],
+    ['"boss@corp.com" Li <evil@x.com>', 'evil@x.com', 'boss@corp.com" Li'],
+    ['boss@corp.com <evil@x.com>', 'evil@x.com', 'boss@corp.com'],
+    ['"\\"<boss@corp.com>," <evil@x.com>', 'evil@x.com', '\\'],
+    ['(a (b) boss@corp.com) evil@x.com', 'evil@x.com', 'evil@x.com'],
+    ['<"boss@corp.com"@x.com>', '<"boss@corp.com"@x.com>', '<"boss@corp.com"@x.com>'],
+    ['=?utf-8?Q?boss@corp.com?= evil@x.com', 'evil@x.com', 'evil@x.com'],
+    ['=?gb2312?B?wO7A1w==?= <li@x.com>', 'li@x.com', '李雷'],
+  ])('From: %s', async (From, from, sender) => {
+    expect(await read({ headers: headerList({ From }) })).toMatchObject({ from, sender })
+  })
+
+  test.each([
+    ['=?UTF-8*zh?q?=E4=BD=A0_?=\r\n =?big5?b?pm4=?= x', '你 好 x'],
+    ['=?x-none?B?YQ==?=', '=?x-none?B?YQ==?='],
+  ])('Subject: %j', async (SUBJECT, subject) => {
+    expect(await read({ headers: headerList({ SUBJECT }) })).toMatchObject({ subject })
+  })
+
+  test('recipients, time and labels', async () => {
+    const headers = headerList({ To: 'Team: "B, b" <b@x.com>, c@x.com;, D <d@x.com>', Date: '1 May 2030 08:00 +0800' })
+    expect(await read({ headers }, { labelIds: ['SENT', 'UNREAD'] })).toMatchObject({
+      to: ['b@x.com', 'c@x.com', 'd@x.com'],
+      date: '2030-05-01T00:00:00.000Z',
+      subject: '(No subject)',
+      unread: true,
+      label: 'Sent',
+    })
+    expect(await read({ headers }, { internalDate: '1000' })).toMatchObject({ date: '1970-01-01T00:00:01.000Z' })
+    expect(await read({})).toMatchObject({ date: '', label: 'Mail', unread: false })
+  })
+})
+
+describe('content', () => {
+  test.each([
+    ['plain text wins', { parts: [html('<p>rich</p>'), plain('one'), plain('two')] }, 'one\n\ntwo'],
+    ['Big5', text('text/plain', Uint8Array.of(0xa6, 0x6e), 'big5'), '好'],
+    ['an unknown charset', text('text/plain', '好', 'x-none'), '好'],
+    ['text stored apart', { mimeType: 'text/plain', body: { attachmentId: 'apart' } }, 'apart'],
+    ['no text', {}, SNIPPET],
+    ['30 levels', nested(30), 'deep'],
+    [
+      'HTML',
+      html('<head><title>T</title><style>p{}</style></head><p>a&nbsp; b</p><div><p>c<br>d</p></div><script>x</script>'),
+      'a b\n\nc\nd',
+    ],
+    ['a table', html('<table><tr><td>a<td>b<tr><td>c</table>'), 'a b\n\nc'],
+    ['200,000 nested tags', html(`first${'<div>'.repeat(200_000)}last`), 'first\n\nlast'],
+  ])('%s', async (_, payload, body) => {
+    expect(await read(payload)).toMatchObject({ body })
+  })
+
+  test('attachments are listed and not read', async () => {
+    const headers = headerList({ 'Content-Disposition': 'Attachment; size=1' })
+    const parts = [
+      { ...plain('notes'), filename: 'inline.txt' },
+      { filename: 'a:\ud800.pdf', body: { attachmentId: 'a1' } },
+      { mimeType: 'message/rfc822', body: { attachmentId: 'a2' }, parts: [plain('forwarded')] },
+      { mimeType: 'text/plain', headers, body: { attachmentId: 'a3' } },
+    ]
+    expect(await read({ parts })).toMatchObject({
+      body: SNIPPET,
+      attachments: ['m:a1:a%3A%EF%BF%BD.pdf', 'm:a2:forwarded-message.eml', 'm:a3:attachment'],
+    })
+  })
+
+  test.each([
+    [{ data: 'YQ==', size: 1 }, 'a'],
+    [{ data: 'YR' }, 'Invalid base64url'],
+    [{ data: 'Y+8' }, 'Invalid base64url'],
+    [{ data: 'YQ', size: 2 }, 'does not match'],
+    [{ data: '', size: 10_485_761 }, 'too large'],
+  ])('an attachment %j', async (answer, outcome) => {
+    const fetched = clientOver(() => answer).client.getAttachment('m', 'a')
+    if (outcome === 'a') expect(String(await fetched)).toBe('a')
+    else await expect(fetched).rejects.toThrow(outcome)
+  })
+
+  test('a thread holds only its own mail', async () => {
+    await expect(read({}, { threadId: 'other' })).rejects.toThrow('different thread')
+  })
+})
+
+describe('the listing', () => {
+  function inbox(mails: Record<string, object>) {
+    return clientOver(({ url }) => {
+      const id = String(url.pathname.split('/').at(-1))
+      if (id === 'messages') return { messages: Object.keys(mails).map((id) => ({ id })) }
+      return mails[id] instanceof Response ? mails[id] : message(mails[id] ?? {}, id)
+    }).client
+  }
+
+  test.each([
+    ['a long part', plain('x'.repeat(1_100_000))],
+    ['many parts', { parts: [plain('x'.repeat(600_000)), plain('x'.repeat(600_000))] }],
+    ['a long part stored apart', { mimeType: 'text/plain', body: { attachmentId: 'apart', size: 2 << 20 } }],
+    ['31 levels', nested(31)],
+  ])('a mail with %s hides no other, though its thread fails', async (_, payload) => {
+    const client = inbox({ bad: payload, gone: new Response(null, { status: 404 }), good: plain('hello') })
+    expect(await client.listMail()).toMatchObject([{ body: SNIPPET }, { body: 'hello' }])
+    await expect(read(payload)).rejects.toThrow('limit')
+  })
+
+  test('it ends after 30, and a failure of Google is not taken for a deleted mail', async () => {
+    const many = Object.fromEntries(Array.from({ length: 31 }, (_, index) => [`m${index}`, {}]))
+    expect(await inbox(many).listMail()).toHaveLength(30)
+    await expect(inbox({ m: new Response(null, { status: 429 }) }).listMail()).rejects.toThrow('429')
+  })
+})

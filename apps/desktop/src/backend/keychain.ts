@@ -1,0 +1,63 @@
+/** Keeps the server's secrets out of its database: one file for each, encrypted by the system's secure storage. */
+import { mkdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { AppError } from '@assistant/server/core/errors'
+import type { Keychain } from '@assistant/server/core/secrets/secrets'
+import { settlesWithin } from '@assistant/server/core/util/abort'
+import { unlessMissing } from '@assistant/server/core/util/error-code'
+import { sha256Hex } from '@assistant/server/core/util/hash'
+import { replaceFile } from '@assistant/server/core/util/private-file'
+import { messageOf } from '@assistant/server/core/util/text'
+import type { SecureStorage } from '../framework.ts'
+
+/** The system may be asking the user for access, who may be away. */
+const KEYCHAIN_TIMEOUT_MS = 30_000
+
+export interface KeychainOptions {
+  dir: string
+  safeStorage?: SecureStorage
+  timeoutMs?: number
+}
+
+/** A keychain, or the reason why there is none. Each of its operations fails with an `AppError` of status 503. */
+export function openKeychain({ dir, safeStorage, timeoutMs = KEYCHAIN_TIMEOUT_MS }: KeychainOptions): {
+  keychain?: Keychain
+  reason?: string
+} {
+  if (!safeStorage) return { reason: '没有 safeStorage' }
+  const encrypt = safeStorage.encryptStringAsync?.bind(safeStorage)
+  const decrypt = safeStorage.decryptStringAsync?.bind(safeStorage)
+  // Linux without a password manager encrypts with a password that everybody knows.
+  if (!encrypt || !decrypt || safeStorage.getSelectedStorageBackend?.() === 'basic_text') {
+    return { reason: 'safeStorage 异步接口不可用' }
+  }
+
+  const fileOf = (name: string) => join(dir, `${sha256Hex(name)}.bin`)
+
+  async function attempt<T>(action: string, operation: () => Promise<T>): Promise<T> {
+    try {
+      const running = operation()
+      if (!(await settlesWithin(running, timeoutMs))) throw new Error(`系统钥匙串 ${timeoutMs / 1000} 秒没有响应`)
+      return await running
+    } catch (error) {
+      throw new AppError(`系统钥匙串${action}失败:${messageOf(error)}`, 503)
+    }
+  }
+
+  return {
+    keychain: {
+      get: (name) =>
+        attempt('读取', async () => {
+          const ciphertext = await unlessMissing(readFile(fileOf(name)))
+          return ciphertext && (await decrypt(ciphertext)).result
+        }),
+      set: (name, value) =>
+        attempt('保存', async () => {
+          const ciphertext = await encrypt(value)
+          await mkdir(dir, { recursive: true, mode: 0o700 })
+          await replaceFile(fileOf(name), ciphertext)
+        }),
+      delete: (name) => attempt('删除', () => rm(fileOf(name), { force: true })),
+    },
+  }
+}

@@ -1,0 +1,144 @@
+/** Runs and their tabs over the life of a real browser: results, lost connections, reloads. */
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { NativeBridge } from '@assistant/browser-cu'
+import { describe, expect, onTestFinished, test } from 'vitest'
+import { lacks } from '../../../server/test/programs.ts'
+import { AgentRun, PATIENTLY, runtimeFor, UserChrome } from '../../test/user-chrome.ts'
+import { VERSION } from './channel.ts'
+import { dataFolderCopy } from './extension-files.ts'
+import { browserSetup } from './setup.ts'
+
+async function installed() {
+  const chrome = new UserChrome()
+  const runtime = await runtimeFor(chrome)
+  onTestFinished(async () => {
+    await Promise.allSettled([runtime.close()])
+    await chrome.remove()
+  })
+  const openSites = async () => (await chrome.urls()).flatMap((url) => /\/\/(\w+)\.test/.exec(url)?.[1] ?? []).sort()
+  const visit = async (...urls: string[]) => {
+    const run = new AgentRun(runtime)
+    for (const url of urls) await run.open(url, { new_tab: true })
+    await run.end()
+  }
+  return { chrome, runtime, openSites, visit }
+}
+
+describe.skipIf(lacks('chromium'))('with a real browser', () => {
+  test('a run leaves its last page, and the next run closes it unless the user has looked', async () => {
+    const { chrome, runtime, openSites, visit } = await installed()
+    await chrome.start()
+    await visit('http://a.test/', 'http://b.test/')
+    await expect.poll(openSites, PATIENTLY).toEqual(['b'])
+    await visit('http://c.test/')
+    await expect.poll(openSites, PATIENTLY).toEqual(['c'])
+
+    await chrome.user('activate', 'http://c.test/')
+    await chrome.user('activate', 'about:blank')
+    const task = new AgentRun(runtime, 'task:t1:lease')
+    const { tabId } = await task.open('http://d.test/')
+    expect(await runtime.preview('agent', { taskId: 't1' })).toEqual({
+      tabId,
+      dataUrl: expect.stringMatching(/^data:image\/jpeg;base64,\/9j\//),
+    })
+    expect(await runtime.preview('agent', { taskId: 't' })).toBeUndefined()
+    await expect(runtime.showTab('another', tabId)).rejects.toThrow('尚未打开或已经结束')
+    expect(await runtime.showTab('agent', { tabId })).toEqual({ shown: true, tabId })
+    await task.open('http://e.test/', { new_tab: true })
+    await task.end()
+    expect(await runtime.preview('agent', tabId)).toBeUndefined()
+
+    // The record of results outlives a reload of the extension.
+    expect(await runtime.prepareExtension({ reload: true })).toEqual({ state: 'connected' })
+    await visit('http://f.test/')
+    await expect.poll(openSites, PATIENTLY).toEqual(['c', 'd', 'f'])
+  })
+
+  test('takes over an idle tab of the site, never the one in front, and never closes it', async () => {
+    const { chrome, runtime } = await installed()
+    await chrome.start()
+    await chrome.open('http://www.shop.test/idle')
+    await chrome.open('http://shop.test/front')
+    const run = new AgentRun(runtime)
+    const taken = await run.open('http://shop.test/cart')
+    expect((await chrome.urls()).sort()).toEqual(['about:blank', 'http://shop.test/cart', 'http://shop.test/front'])
+    const second = await run.open('http://shop.test/item', { new_tab: true })
+    expect(second.tabId).not.toBe(taken.tabId)
+    expect((await run.open('http://shop.test/cart', { new_tab: true })).tabId).toBe(taken.tabId)
+    expect(await run.call('close', { tab: taken.tabId })).toEqual({ closed: false, current: second.tabId })
+    await run.end()
+    expect(await chrome.urls()).toContain('http://shop.test/cart')
+  })
+
+  test('killing the host program in mid-step repeats nothing', async () => {
+    const { chrome, runtime } = await installed()
+    await chrome.start()
+    chrome.pages['/'] = '<form method="post" action="/pay"><button>立即支付</button></form>'
+    chrome.pages['/pay'] = () => {
+      chrome.killHostProgram()
+      return '已支付'
+    }
+    const run = new AgentRun(runtime)
+    await run.open('http://shop.test/')
+    const answer = await run.click('立即支付')
+    expect(answer.page.body).toBe('已支付')
+    expect(JSON.stringify(answer.connectionRecovery)).toContain('connection_lost_reconnect_required')
+    expect(chrome.requests.filter((path) => path === '/pay')).toHaveLength(1)
+    await run.end()
+  })
+
+  test('a call waits for Chrome to start; a restarted Chrome’s tabs are not the run’s', async () => {
+    const { chrome, runtime } = await installed()
+    const setup = browserSetup({ chromeRoot: chrome.chromeRoot })
+    expect(await setup.inspect(true)).toMatchObject({ running: false, accessibility: false })
+    const [run, abandoned] = [new AgentRun(runtime), new AgentRun(runtime)]
+    const opening = run.open('http://a.test/')
+    const asking = expect(abandoned.call('status')).rejects.toThrow('浏览器任务已停止')
+    const waiting = async () => (await runtime.status()).waitingRuns.map((entry) => entry.run)
+    await expect.poll(waiting, PATIENTLY).toEqual([run.id, abandoned.id])
+    await abandoned.end()
+    await asking
+    await expect(abandoned.call('read')).rejects.toThrow('浏览器任务已停止')
+    await expect(runtime.call('another', 'browser_read', {}, run.id)).rejects.toThrow('浏览器任务归属不匹配')
+
+    await chrome.start()
+    expect((await opening).url).toBe('http://a.test/')
+    expect(await run.call('status')).toMatchObject({ state: 'connected', label: `已连上 ${VERSION}`, waitingRuns: [] })
+    expect(await setup.inspect(true)).toMatchObject({ running: true, pid: chrome.pid, chromeInstalled: true })
+
+    await chrome.quit()
+    expect(await setup.inspect(true)).toMatchObject({ running: false })
+    await chrome.start()
+    await expect(run.call('read')).rejects.toThrow('这个任务的页面接不回来（session_ended_or_stale）')
+    expect((await new AgentRun(runtime).open('http://b.test/')).url).toBe('http://b.test/')
+  })
+
+  test('an outdated extension reloads itself', async () => {
+    const { chrome, runtime } = await installed()
+    const manifest = join(dataFolderCopy(chrome.dataDir), 'manifest.json')
+    // Until the first try to connect has given up, a handshake would be reloaded before it could be seen.
+    await expect.poll(async () => (await runtime.status()).diagnostic, PATIENTLY).toBeDefined()
+    writeFileSync(manifest, readFileSync(manifest, 'utf8').replace(VERSION, '0.9'))
+    await chrome.start()
+    const outdated = { state: 'outdated', label: 'Chrome 里是旧版 0.9，要重新加载一次' }
+    await expect.poll(() => runtime.status(), PATIENTLY).toMatchObject(outdated)
+    expect(await new AgentRun(runtime).call('status')).toMatchObject({ state: 'connected', version: VERSION })
+  })
+
+  test('sessions that a killed app left in the extension are cleared by the next one', async () => {
+    const chrome = new UserChrome()
+    onTestFinished(() => chrome.remove())
+    const bridge = new NativeBridge()
+    const killed = await runtimeFor(chrome, { bridge })
+    await chrome.start()
+    await new AgentRun(killed).open('http://a.test/')
+    await bridge.close()
+
+    const log: string[] = []
+    const runtime = await runtimeFor(chrome, { log: (line) => log.push(line) })
+    onTestFinished(() => runtime.close())
+    expect((await new AgentRun(runtime).open('http://a.test/next')).url).toBe('http://a.test/next')
+    expect(log.filter((line) => line.includes('1 个之前的墨萤没结束的会话'))).toHaveLength(1)
+  })
+})

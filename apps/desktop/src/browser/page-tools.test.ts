@@ -1,0 +1,220 @@
+/** The browser tools on real pages, through the extension, the host program and the socket. */
+import { NativeBridge } from '@assistant/browser-cu'
+import { asSnapshot } from '@assistant/server/chat/history/browser-snapshot'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { lacks } from '../../../server/test/programs.ts'
+import { AgentRun, PATIENTLY, runtimeFor, UserChrome } from '../../test/user-chrome.ts'
+import type { TamskBrowserCU } from './cu-runtime.ts'
+import type { TabListing } from './result-tabs.ts'
+
+describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
+  let chrome: UserChrome
+  let runtime: TamskBrowserCU
+  let run: AgentRun
+  let sites = 0
+  const bridge = new NativeBridge()
+
+  beforeAll(async () => {
+    chrome = new UserChrome()
+    runtime = await runtimeFor(chrome, { bridge })
+    await chrome.start()
+  })
+  afterAll(() => runtime.close().finally(() => chrome.remove()))
+  beforeEach(() => {
+    run = new AgentRun(runtime)
+    chrome.requests.length = 0
+  })
+  afterEach(() => run.end())
+
+  /** On a site of its own, so that no earlier test's tab is taken over. */
+  function show(html: string) {
+    chrome.pages['/'] = `<!doctype html><title>页</title>${html}`
+    return run.open(`http://site${++sites}.test/#top`)
+  }
+  const webPagesInFront = async () =>
+    (await bridge.request<TabListing>('tamsk.tabs.reusable')).tabs.filter(({ active }) => active)
+  const paid = () => chrome.requests.filter((path) => path === '/pay').length
+  const PAY = `onclick="fetch('/pay')"`
+
+  test('fills a form in a tab that stays in the background, in the order of the calls', async () => {
+    chrome.pages['/sent'] = ({ url }) => `<h1>收到</h1>${decodeURIComponent(url ?? '')}`
+    const page = await show(`<form action="/sent">
+      <label>姓名 <input name="who" value="旧"></label> <textarea name="memo" placeholder="留言"></textarea>
+      <select name="size" aria-label="尺码"><option value="s">小<option value="l">大</select>
+      <label><input type="checkbox" name="gift">礼品</label> <button>发送</button></form>`)
+    expect(asSnapshot({ page })).toBeDefined()
+    expect(page).toMatchObject({ url: `http://site${sites}.test/#top`, title: '页', tabId: expect.any(Number) })
+    expect(page.elements).toMatchObject([
+      { role: 'textbox', name: '姓名', type: 'text', value: '旧' },
+      { role: 'textbox', name: '留言', value: '' },
+      { role: 'combobox', name: '尺码', value: '小', options: ['小', '大'] },
+      { role: 'checkbox', name: '礼品', checked: false },
+      { role: 'button', name: '发送' },
+    ])
+    expect((await run.call('select', { n: run.n('尺码'), values: ['特大'] })).error).toContain('特大')
+
+    const { snapshotId: snapshot_id } = page
+    const answers = await Promise.all([
+      run.call('type', { n: run.n('姓名'), text: '小墨', snapshot_id }),
+      run.call('key', { key: 'shift+a', snapshot_id }),
+      run.call('key', { key: '.', snapshot_id }),
+      run.call('set_value', { n: run.n('留言'), value: '你好', snapshot_id }),
+      run.call('select', { n: run.n('尺码'), values: ['大'], snapshot_id }),
+      run.click('礼品'),
+      run.click('发送'),
+    ])
+    expect(answers.map(({ error }) => error).filter(Boolean)).toEqual([])
+    expect(answers.at(-1)?.page.body).toBe('收到\n/sent?who=小墨A.&memo=你好&size=l&gift=on')
+    expect((await run.call('key', { key: 'Enter', snapshot_id })).error).toContain('snapshot_id')
+    expect((await run.call('back')).page.url).toBe(page.url)
+    expect(await webPagesInFront()).toEqual([])
+  })
+
+  test('names what can be clicked, also in frames of other sites and in shadow roots', async () => {
+    chrome.pages['/frame'] = `<body style="margin:0"><button ${PAY} style="width:200px;height:80px">框里支付</button>`
+    const page = await show(`<body style="margin:0">
+      <iframe src="http://bank.test/frame" style="border:10px solid;display:block"></iframe>
+      <div style="cursor:pointer"><b>立即</b>支付</div> <p>或 <span style="cursor:pointer">稍后</span></p>
+      <a href="/a"><h2>标题</h2></a> <button aria-label="next">提交订单</button> <a href="/b"><img alt="图" width=9 height=9></a>
+      <div contenteditable aria-label="正文">草稿</div> <button hidden>藏着</button>
+      <div><template shadowrootmode="open"><button ${PAY}>影子</button></template></div>`)
+    expect(page.elements.map(({ role, name }) => `${role} ${name}`)).toEqual([
+      ...['generic 立即支付', 'generic 稍后', 'link 标题', 'button next 提交订单', 'link 图', 'textbox 正文'],
+      ...['button 影子', 'button 框里支付'],
+    ])
+    expect(await run.call('set_value', { n: run.n('正文'), value: '一\n二' })).toMatchObject({ matches: true })
+    await run.click('影子')
+    await run.click('框里支付')
+    await expect.poll(paid, PATIENTLY).toBe(2)
+
+    const point = { x: 15, y: 15 }
+    expect((await run.call('inspect_point', point)).element).toMatchObject({ role: 'button', name: '框里支付' })
+    for (const label of [undefined, '取消']) {
+      expect((await run.call('click_point', { ...point, label })).error).toContain('「框里支付」')
+    }
+    await run.call('click_point', { ...point, label: '框里支付' })
+    await expect.poll(paid, PATIENTLY).toBe(3)
+  })
+
+  test('a number never comes to mean something else', async () => {
+    const first = await show(`<button id="b" ${PAY}>下一步</button>
+      <div onclick="" aria-label="商品" style="width:60px"><button ${PAY} style="width:60px" title="购买">&nbsp;</button></div>`)
+    expect((await run.click('商品')).error).toContain('「购买」')
+    const next = run.n('下一步')
+    await run.command('playwright_evaluate', { expression: `(text) => { b.textContent = text }`, arg: '立即支付' })
+    expect((await run.call('click', { n: next })).error).toContain('已经变了')
+    await run.call('read')
+    expect(run.n('立即支付')).not.toBe(next)
+    expect((await run.call('click', { n: next })).error).toContain('没有编号')
+
+    const second = await run.open(first.url.replace('#top', '?again'))
+    expect(Math.min(...second.elements.map(({ index }) => index))).toBeGreaterThan(next + first.elements.length)
+    expect(paid()).toBe(0)
+  })
+
+  test('no password reaches the model, not even one that the page then shows', async () => {
+    await show(`<a href="#">行 <label><input type="checkbox"><input id="p" type="password" title="密码" value="saved-secret"></label></a>
+      <button aria-labelledby="p" onclick="p.type='text'">显示</button>`)
+    const answers = [await run.call('read'), await run.call('set_value', { n: run.n('密码'), value: 'typed-secret' })]
+    answers.push(await run.click('显示'))
+    expect(answers.map(({ error }) => error).filter(Boolean)).toEqual([])
+    expect(JSON.stringify(answers)).not.toContain('-secret')
+  })
+
+  test('refuses what would run code, read files or reach beyond the tab', async () => {
+    const page = await show(`<button id="b" ${PAY}>立即支付</button><input type="file">`)
+    for (const url of ['javascript:b.click()', ' JavaScript:b.click()', 'file:///etc/passwd', 'chrome://settings']) {
+      expect((await run.call('open', { url })).error).toContain('http')
+      expect((await run.command('navigate_tab_url', { url })).error).toContain('http')
+    }
+    for (const method of ['Network.getAllCookies', 'DOM.setFileInputFiles', 'Target.createTarget', 'Page.navigate']) {
+      expect((await run.command('tab_cdp_call', { method })).error).toContain('不允许')
+    }
+    const evaluate = { method: 'Runtime.evaluate', params: { expression: 'document.title' } }
+    expect(await run.command('tab_cdp_call', evaluate)).toMatchObject({ result: { value: '页' } })
+
+    const other = new AgentRun(runtime)
+    for (const type of ['tab_cdp_call', 'tab_screenshot', 'playwright_evaluate', 'navigate_tab_url']) {
+      const members = { ...evaluate, expression: '1', url: page.url, tab_id: `${page.tabId}` }
+      expect((await other.command(type, members)).error).toContain('不是这个任务的')
+    }
+    await other.end()
+    // Chrome would close the port of all runs over this one.
+    const huge = { method: 'Runtime.evaluate', params: { expression: ' '.repeat(2 ** 20) } }
+    expect((await run.command('tab_cdp_call', huge)).error).toContain('1 MiB')
+    expect((await run.command('playwright_evaluate', { expression: `'x'.repeat(4e6)` })).value).toHaveLength(4e6)
+    expect(paid()).toBe(0)
+  })
+
+  test('holds a dialog until it is answered, and loses no unsent text', async () => {
+    const page = await show(`<button onclick="o.textContent = prompt('多少？')">问</button><p id="o"></p>
+      <script>onbeforeunload = (event) => event.preventDefault()</script>`)
+    const { dialog, error } = await run.click('问')
+    expect({ dialog, error }).toMatchObject({ dialog: { type: 'prompt', message: '多少？' }, error: undefined })
+    expect((await run.click('问')).error).toContain('没有执行')
+    expect((await run.command('tab_get_js_dialog')).dialog).toEqual(dialog)
+    const accept = { dialog_id: dialog?.id, action: 'accept', prompt_text: '三个' }
+    expect((await run.command('tab_handle_js_dialog', { ...accept, dialog_id: 'x' })).error).toBeDefined()
+    expect((await run.command('tab_handle_js_dialog', accept)).page.body).toContain('三个')
+
+    const leaving = await run.call('open', { url: 'http://elsewhere.test/' })
+    expect(leaving.dialog?.type).toBe('beforeunload')
+    const stayed = await run.command('tab_handle_js_dialog', { dialog_id: leaving.dialog?.id, action: 'dismiss' })
+    expect(stayed.page).toMatchObject({ url: page.url, body: expect.stringContaining('三个') })
+    expect(await run.call('close', { tab: page.tabId })).toEqual({ closed: true })
+    await expect.poll(() => chrome.urls(), PATIENTLY).not.toContain(page.url)
+  })
+
+  test('of a long page it gives what is near the view, and the rest on scrolling', async () => {
+    const links = Array.from(
+      { length: 3000 },
+      (_, n) => `<a href="/${n}" style="display:block;height:20px">链接第${n}号</a>`,
+    )
+    const top = await show(links.join(''))
+    expect(JSON.stringify(top).length).toBeLessThan(40_000)
+    expect(top).toMatchObject({ more: expect.any(String), body: expect.stringMatching(/^链接第0号\n/) })
+    await run.call('scroll', { distance: 59_000 })
+    await expect.poll(async () => (await run.call('read')).page.body, PATIENTLY).toContain('链接第2999号')
+    expect(run.n('链接第2955号')).toBeGreaterThan(0)
+  })
+
+  test('follows a page into the tab that it opens, and takes pictures', async () => {
+    chrome.pages['/child'] = '子页'
+    const parent = await show('<a href="/child" target="_blank">新窗口</a>')
+    const { page } = await run.click('新窗口')
+    expect(page.body).toBe('子页')
+    expect(await run.call('tabs')).toMatchObject({
+      tabs: [{ tabId: parent.tabId }, { url: page.url }],
+      current: page.tabId,
+    })
+    expect(await webPagesInFront()).toEqual([])
+
+    const { content } = await runtime.call('agent', 'browser_read', { with_image: true }, run.id)
+    expect(content).toMatchObject([{ type: 'text' }, { mimeType: 'image/png', data: expect.stringMatching(/^iVBOR/) }])
+    expect(await run.command('tab_screenshot')).toEqual({
+      mime_type: 'image/png',
+      data: expect.stringMatching(/^iVBOR/),
+    })
+
+    await chrome.user('close', page.url)
+    await expect.poll(async () => (await run.call('tabs')).current, PATIENTLY).toBe(parent.tabId)
+  })
+
+  test('does not click through a cover, and says when a click may have gone through', async () => {
+    chrome.pages['/pay'] = async () => {
+      await chrome.user('close', page.url)
+      return ''
+    }
+    const page = await show(`<button ${PAY}>盖着</button><div style="position:fixed;inset:0 0 auto;height:40px"></div>
+      <p style="margin-top:50px"><button onclick="fetch('/pay'); for (const end = Date.now() + 9000; Date.now() < end; );">付</button>`)
+    expect(await run.click('盖着')).toEqual({ error: expect.stringContaining('挡住') })
+    expect(await run.click('付')).toMatchObject({ error: expect.any(String), outcomeUnknown: true })
+    expect(paid()).toBe(1)
+  })
+
+  test('after browser_stop tools answer an error, and no broken connection', async () => {
+    await show('完')
+    expect(await run.call('stop')).toMatchObject({ stopped: true, cleanupComplete: true })
+    expect(await run.call('read')).toEqual({ error: '浏览器任务已停止' })
+  })
+})

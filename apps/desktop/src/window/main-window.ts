@@ -1,0 +1,83 @@
+/** The one main window. The user may close it any number of times, and whoever needs it has it made again. */
+import { join } from 'node:path'
+import type { RunTarget } from '@assistant/server/computer/desktop/tool-host'
+import { SingleFlight } from '@assistant/server/core/util/single-flight'
+import type { Framework, ShellWindow } from '../framework.ts'
+import { type GuardNavigation, limitPermissions, sandboxedWith } from './confinement.ts'
+import { attachContextMenu } from './context-menu.ts'
+import { BACKEND_ERROR_URL } from './error-page.ts'
+import type { WindowStateStore } from './window-state.ts'
+
+export const PAGE_BRIDGE = join(import.meta.dirname, '../bridge/page-bridge.cjs')
+
+const MAC_TITLE_BAR = { titleBarStyle: 'hidden', trafficLightPosition: { x: 20, y: 15 } } as const
+
+export interface MainWindowOptions {
+  /** No window is made before it has settled. After a failure the window shows the error page. */
+  backend: Promise<unknown>
+  appUrl: string
+  windowState: WindowStateStore
+  guardNavigation: GuardNavigation
+  /** Hidden until somebody calls `show`. */
+  hidden: boolean
+}
+
+export class MainWindow {
+  readonly #framework: Pick<Framework, 'BrowserWindow' | 'Menu' | 'screen'>
+  readonly #options: MainWindowOptions
+  readonly #opening = new SingleFlight<ShellWindow>()
+  #window?: ShellWindow
+
+  constructor(framework: Pick<Framework, 'BrowserWindow' | 'Menu' | 'screen'>, options: MainWindowOptions) {
+    this.#framework = framework
+    this.#options = options
+  }
+
+  /** Its page may still be loading. */
+  get current(): ShellWindow | undefined {
+    return this.#window?.isDestroyed() ? undefined : this.#window
+  }
+
+  /** The window with its page loaded. Calls share the one that is being made, and fail when its page doesn't load. */
+  open(url = this.#options.appUrl): Promise<ShellWindow> {
+    return this.#opening.run(async () => this.current ?? this.#create(url))
+  }
+
+  /** Brings the window forward, on the target's thread if there is one. */
+  async show(target?: RunTarget): Promise<void> {
+    const window = await this.open()
+    if (window.isMinimized()) window.restore()
+    window.show()
+    window.focus()
+    if (target) window.webContents.send('orvanel:focus-thread', target)
+  }
+
+  async #create(url: string): Promise<ShellWindow> {
+    const { BrowserWindow, Menu, screen } = this.#framework
+    const { backend, windowState, guardNavigation, hidden } = this.#options
+    const page = await backend.then(
+      () => url,
+      () => BACKEND_ERROR_URL,
+    )
+
+    const placement = windowState.resolve(screen.getAllDisplays().map(({ workArea }) => workArea))
+    const window = new BrowserWindow({
+      ...placement.windowOptions,
+      // The stored size is the page's. Taken for the frame's, the window would shrink at every start.
+      useContentSize: true,
+      ...(process.platform === 'darwin' && MAC_TITLE_BAR),
+      show: false,
+      webPreferences: sandboxedWith(PAGE_BRIDGE),
+    })
+    this.#window = window
+    if (placement.maximize) window.maximize()
+    windowState.attach(window, placement)
+    if (!hidden) window.once('ready-to-show', () => window.show())
+    limitPermissions(window.webContents.session)
+    guardNavigation(window)
+    attachContextMenu(window, Menu)
+
+    await window.loadURL(page)
+    return window
+  }
+}

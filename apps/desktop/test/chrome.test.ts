@@ -1,0 +1,79 @@
+/** An agent of the started application at work in the user's Chrome. */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { ActionRecord } from '@assistant/server/chat/actions/types'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { temporaryFolder } from '../../server/test/config.ts'
+import { calling, EventStream, model, newInstallation, SCENARIO, shownIn } from '../../server/test/e2e/user.ts'
+import { lacks } from '../../server/test/programs.ts'
+import { ShellProcess } from './shell-process.ts'
+import { PATIENTLY, UserChrome } from './user-chrome.ts'
+
+test.skipIf(lacks('chromium'))('fills a form, and pays once and only with the user’s card', SCENARIO, async () => {
+  const order = [
+    calling('cu_browser_open', { url: 'http://shop.test/' }),
+    {
+      toolCalls: [
+        { name: 'cu_browser_type', args: { n: 1, text: '两斤苹果' } },
+        { name: 'cu_browser_click', args: { n: 2 } },
+      ],
+    },
+    calling('cu_browser_click', { n: 3 }),
+    '请确认。',
+  ]
+  const script = [...order, calling('cu_browser_read', {}), '付好了。', ...order, '不知道付了没有。']
+  const provider = await model(script)
+  const chrome = new UserChrome((await newInstallation()).dataDir)
+  const shell = new ShellProcess(temporaryFolder(), [], {
+    ...provider.env,
+    DATA_DIR: chrome.dataDir,
+    ORVANEL_CHROME_ROOT: chrome.chromeRoot,
+  })
+  onTestFinished(async () => {
+    await shell.stop()
+    await chrome.remove()
+  })
+  const payments = () => chrome.requests.filter((path) => path === '/pay').length
+  chrome.pages['/'] =
+    '<title>水果店</title><form action="/cart"><input name="what" title="商品"><button>下一步</button></form>'
+  chrome.pages['/cart'] = ({ url }) =>
+    `<title>购物车</title>${decodeURI(url ?? '')}<form method="post" action="/pay"><div onclick="parentNode.submit()">立即支付</div></form>`
+  chrome.pages['/pay'] = () => {
+    if (payments() === 2) chrome.killHostProgram()
+    return '<title>回执</title>支付成功'
+  }
+
+  await vi.waitUntil(() => shell.said('DESKTOP userData').length > 0, { timeout: 90_000 })
+  await vi.waitUntil(() => existsSync(join(chrome.chromeRoot, 'NativeMessagingHosts')), PATIENTLY)
+  await chrome.start()
+  const { apiUrl, token } = (await shell.evaluate('orvanelDesktop.session()')) as { apiUrl: string; token: string }
+  const headers = { Authorization: `Bearer ${token}` }
+  const events = new EventStream(await fetch(`${apiUrl}/api/events`, { headers }))
+  const post = (path: string, body: object) =>
+    fetch(`${apiUrl}/api${path}`, { method: 'POST', headers, body: JSON.stringify(body) })
+
+  /** Has the order placed as far as its card, and answers a way to approve that. */
+  async function shop(threadId: string) {
+    const messages = [{ id: threadId, role: 'user', content: '买两斤苹果' }]
+    const turn = { threadId, runId: threadId, messages, tools: [], context: [], state: {}, forwardedProps: {} }
+    expect(await (await post('/copilotkit/agent/default/run', turn)).text()).toContain('请确认。')
+    await events.sees('action.updated', { threadId })
+    const card = events.of('action.updated').at(-1)?.patch as ActionRecord
+    return async () => (await post(`/actions/${card.id}/decide`, { hash: card.hash, decision: 'approve' })).json()
+  }
+
+  const approve = await shop('first')
+  expect(shownIn(provider.requests[1])).toContain('websitePage')
+  expect(shownIn(provider.requests[2])).toContain('what=两斤苹果')
+  expect(payments()).toBe(0)
+  expect(await Promise.all([approve(), approve()])).toContainEqual(expect.objectContaining({ status: 'succeeded' }))
+  await vi.waitFor(() => expect(shownIn(provider.requests[5])).toContain('支付成功'), PATIENTLY)
+  expect(payments()).toBe(1)
+
+  // This time the connection breaks while the approved click is under way.
+  expect(await (await shop('second'))()).toMatchObject({ status: 'outcome_unknown' })
+  await vi.waitFor(() => expect(provider.requests).toHaveLength(script.length), PATIENTLY)
+  expect(payments()).toBe(2)
+  expect(await shell.stop()).toBe(0)
+  expect(await chrome.urls()).toContain('http://shop.test/pay')
+})

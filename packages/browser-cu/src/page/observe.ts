@@ -1,0 +1,198 @@
+/**
+ * What a model sees of a page, and the way back from a number to its element.
+ *
+ * The safety policy judges a click by the label that its number had in the last page. So within a session a number
+ * means one element of one document with one role and name, and is never given out again.
+ */
+import { randomUUID } from 'node:crypto'
+import type { ElementHandle, Frame, JSHandle, Page } from 'playwright-core'
+import { pageFunction } from '../page-function.ts'
+
+interface Described {
+  role: string
+  name: string
+  type?: string
+  value?: string
+  checked?: boolean
+  disabled?: boolean
+  options?: string[]
+}
+
+export interface Point {
+  x: number
+  y: number
+}
+
+/** Lives in a frame's document (reader.page.js). Elements are opaque on this side. */
+interface Reader {
+  /** A `Reading` as JSON. */
+  read(): string
+  /** The element of that id in the last reading, unless it is gone or its role or name has changed. */
+  find(id: number): unknown
+  /** `other` names a different control that a click on the element's middle would hit. */
+  aim(element: unknown): { other?: string; newTab: boolean }
+  elementAt(x: number, y: number): unknown
+  inspect(element: unknown): Described & { tag: string }
+  holds(element: unknown, value: string): boolean
+  /** `undefined` when the element is no `select`. */
+  missingOptions(element: unknown, wanted: string[]): string[] | undefined
+  frameOrigin(frame: unknown): Point & { scale: number }
+  viewport(): { width: number; height: number }
+}
+
+/** `distance`: how far from being in view, in pixels. */
+interface Reading {
+  url: string
+  title: string
+  elements: { id: number; distance: number; element: Described }[]
+  texts: { text: string; distance: number }[]
+}
+
+interface FrameDocument {
+  key: string
+  reader: JSHandle<Reader>
+  /** From the reader's ids to the session's numbers. */
+  numbers: Map<number, number>
+}
+
+export interface Target {
+  element: ElementHandle
+  reader: JSHandle<Reader>
+}
+
+const READER = pageFunction(new URL('reader.page.js', import.meta.url))
+const MAX_ELEMENTS = 300
+const MAX_ELEMENT_CHARS = 40_000
+const MAX_BODY_CHARS = 12_000
+const MAX_FRAMES = 30
+/** A frame that is still loading, or hangs, must not keep the page from being read. */
+const FRAME_LIMIT_MS = 3000
+const MORE = 'Only what is in or near the view is listed. Scroll for more.'
+
+export class Observer {
+  readonly #documents = new WeakMap<Frame, FrameDocument>()
+  /** The key of the document that each snapshot showed. */
+  readonly #snapshots = new Map<string, string>()
+  #last?: { page: Page; listed: Map<number, { document: FrameDocument; id: number }> }
+  #lastNumber = 0
+
+  /** Reads the page, whose numbers replace those of the last one. An aborted step's reading replaces nothing. */
+  async observe(page: Page, tabId: number, signal: AbortSignal) {
+    // A page that moves on by itself takes the first reading with it.
+    const main = await this.#read(page.mainFrame()).catch(() => this.#read(page.mainFrame()))
+    const { height } = await main.document.reader.evaluate((reader) => reader.viewport())
+    const frames = page.frames().filter((frame) => frame.parentFrame() && frame.url())
+    const inner = await Promise.all(frames.slice(0, MAX_FRAMES).map((frame) => this.#readInner(frame, height)))
+    signal.throwIfAborted()
+
+    const readings = [main, ...inner.filter((reading) => reading !== undefined)]
+    const allElements = readings.flatMap(({ document, elements }) => elements.map((found) => ({ document, ...found })))
+    const allTexts = readings.flatMap(({ texts }) => texts)
+    const leastSize = MAX_ELEMENT_CHARS / MAX_ELEMENTS
+    const shown = nearest(allElements, MAX_ELEMENT_CHARS, (it) =>
+      Math.max(leastSize, JSON.stringify(it.element).length),
+    )
+    const texts = nearest(allTexts, MAX_BODY_CHARS, ({ text }) => text.length)
+
+    const documentKey = main.document.key
+    const snapshotId = randomUUID()
+    const listed = new Map(shown.map((found) => [this.#numberOf(found.document, found.id), found]))
+    this.#snapshots.set(snapshotId, documentKey)
+    this.#last = { page, listed }
+    const body = texts.map(({ text }) => text).join('')
+    return {
+      url: main.url,
+      title: main.title,
+      tabId,
+      snapshotId,
+      documentKey,
+      body: body
+        .replace(/ ?\n\s*/g, '\n')
+        .trim()
+        .toWellFormed(),
+      elements: [...listed].map(([index, { element }]) => ({ index, ...element })),
+      axTargets: [],
+      more: shown.length < allElements.length || texts.length < allTexts.length ? MORE : undefined,
+    }
+  }
+
+  /** Fails unless the snapshot, however old, showed the document that the page has now. */
+  async requireDocument(page: Page, snapshotId: string): Promise<void> {
+    if (this.#snapshots.get(snapshotId) === (await this.#document(page.mainFrame())).key) return
+    throw new Error('这个 snapshot_id 不是当前页面的，这一步没有执行。请先用 browser_read 重新读取。')
+  }
+
+  /** Fails unless the last page listed that number and its element is still what was listed. */
+  async numbered(page: Page, n: number): Promise<Target> {
+    const found = this.#last?.page === page ? this.#last.listed.get(n) : undefined
+    if (!found) throw new Error(`最近一次读到的页面里没有编号 ${n}，这一步没有执行。请先用 browser_read 重新读取。`)
+    const { reader } = found.document
+    const handle = await reader.evaluateHandle((it, id) => it.find(id), found.id).catch(() => undefined)
+    const element = handle?.asElement()
+    if (!element) throw new Error(`编号 ${n} 的元素已经变了或不在了，这一步没有执行。请先用 browser_read 重新读取。`)
+    return { element, reader }
+  }
+
+  /** What a click at this point of the viewport would work, also inside frames. */
+  async at(frame: Frame, point: Point): Promise<Described> {
+    const { reader } = await this.#document(frame)
+    const element = (await reader.evaluateHandle((it, { x, y }) => it.elementAt(x, y), point)).asElement()
+    if (!element) throw new Error('这个坐标不在页面的可见范围里。')
+    const inner = await element.contentFrame()
+    if (!inner) return reader.evaluate((it, found) => it.inspect(found), element)
+    const { x, y, scale } = await reader.evaluate((it, found) => it.frameOrigin(found), element)
+    return this.at(inner, { x: (point.x - x) / scale, y: (point.y - y) / scale })
+  }
+
+  async viewport(page: Page) {
+    return (await this.#document(page.mainFrame())).reader.evaluate((reader) => reader.viewport())
+  }
+
+  async #document(frame: Frame): Promise<FrameDocument> {
+    const known = this.#documents.get(frame)
+    // A handle dies with its document.
+    if (known && (await known.reader.evaluate(() => true).catch(() => false))) return known
+    const reader = await frame.evaluateHandle<Reader>(`(${READER})()`)
+    const document = { key: randomUUID(), reader, numbers: new Map() }
+    this.#documents.set(frame, document)
+    return document
+  }
+
+  async #read(frame: Frame): Promise<Reading & { document: FrameDocument }> {
+    const document = await this.#document(frame)
+    return { ...JSON.parse(await document.reader.evaluate((reader) => reader.read())), document }
+  }
+
+  /** Nothing for a frame that is hidden, slow or gone. */
+  #readInner(frame: Frame, viewportHeight: number) {
+    const read = async () => {
+      const owner = await frame.frameElement()
+      const box = (await owner.isVisible()) && (await owner.boundingBox())
+      if (!box) return undefined
+      const reading = await this.#read(frame)
+      const away = Math.max(0, box.y - viewportHeight, -(box.y + box.height))
+      for (const item of [...reading.elements, ...reading.texts]) item.distance += away
+      return reading
+    }
+    const late = new Promise<undefined>((resolve) => setTimeout(resolve, FRAME_LIMIT_MS, undefined).unref())
+    return Promise.race([read().catch(() => undefined), late])
+  }
+
+  #numberOf({ numbers }: FrameDocument, id: number): number {
+    const number = numbers.get(id) ?? ++this.#lastNumber
+    numbers.set(id, number)
+    return number
+  }
+}
+
+/** As many of the items as fit, those nearest to the view first, in their own order. */
+function nearest<Item extends { distance: number }>(items: Item[], room: number, sizeOf: (item: Item) => number) {
+  const chosen = new Set<Item>()
+  let used = 0
+  for (const item of items.toSorted((a, b) => a.distance - b.distance)) {
+    used += sizeOf(item)
+    if (used > room) break
+    chosen.add(item)
+  }
+  return items.filter((item) => chosen.has(item))
+}

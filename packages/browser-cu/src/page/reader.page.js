@@ -1,0 +1,267 @@
+/**
+ * Makes the reader of one document: see `Reader` in observe.ts. It changes nothing in the document and leaves no name
+ * in it. Names are never taken from what was typed into a field, so none can give a password away.
+ */
+export default function createReader() {
+  const NAME_LIMIT = 200
+  const VALUE_LIMIT = 500
+  const OPTION_LIMIT = 100
+  const TEXT_PIECE = 500
+  const CONTROL_ROLE =
+    /^(button|link|checkbox|radio|switch|tab|menuitem\w*|option|combobox|listbox|(search|text)box|slider|spinbutton|treeitem)$/
+  /** @type {Record<string, string>} */
+  const TAG_ROLES = { button: 'button', summary: 'button', select: 'combobox', textarea: 'textbox' }
+  /** @type {Record<string, string>} */
+  const INPUT_ROLES = {
+    ...Object.fromEntries(['button', 'submit', 'reset', 'image', 'file'].map((type) => [type, 'button'])),
+    checkbox: 'checkbox',
+    radio: 'radio',
+    range: 'slider',
+  }
+
+  /** @type {WeakMap<Element, {id: number, label: string}>} */
+  const identities = new WeakMap()
+  /** @type {Map<number, Element>} */
+  const listed = new Map()
+  /** A "show password" button turns the field into a plain one. @type {WeakSet<Element>} */
+  const passwords = new WeakSet()
+  let lastId = 0
+
+  /** @type {(text: string | null | undefined, limit?: number) => string} */
+  const tidy = (text, limit = NAME_LIMIT) => (text ?? '').replace(/\s+/g, ' ').trim().slice(0, limit).toWellFormed()
+
+  /** @type {(node: Node) => Element | null} */
+  const parentOf = (node) =>
+    (node instanceof Element && node.assignedSlot) ||
+    (node.parentNode instanceof ShadowRoot ? node.parentNode.host : node.parentElement)
+
+  /** What is shown inside an element, shadow roots included. @type {(element: Element) => Iterable<Node>} */
+  const childrenOf = (element) => {
+    if (element.matches('textarea, select, script, style, noscript, iframe, title')) return []
+    const assigned = element instanceof HTMLSlotElement ? element.assignedNodes() : []
+    return assigned.length > 0 ? assigned : (element.shadowRoot ?? element).childNodes
+  }
+
+  /** @type {(element: Element, style: CSSStyleDeclaration) => boolean} */
+  const isLaidOut = (element, style) => style.display === 'contents' || element.checkVisibility()
+
+  /** @param {Element} element */
+  const isEditor = (element) =>
+    element instanceof HTMLElement && element.isContentEditable && !element.parentElement?.isContentEditable
+
+  /** @param {Element} element */
+  function isPassword(element) {
+    if (element.matches('input[type=password i], input[autocomplete$=-password i]')) passwords.add(element)
+    return passwords.has(element)
+  }
+
+  /** The role of an element that can be acted on, or "". @param {Element} element */
+  function roleOf(element) {
+    const given = element.getAttribute('role') ?? ''
+    if (CONTROL_ROLE.test(given)) return given
+    if (element instanceof HTMLInputElement) return INPUT_ROLES[element.type] ?? 'textbox'
+    if (element.matches('a[href]')) return 'link'
+    if (isEditor(element)) return 'textbox'
+    if (Object.hasOwn(TAG_ROLES, element.localName)) return TAG_ROLES[element.localName] ?? ''
+    if (element.matches('html, body')) return ''
+    if (element.matches('[onclick], [tabindex="0"]')) return 'generic'
+    // The pointer is inherited: the outermost element that has it is the control.
+    const [own, outer] = [element, parentOf(element)].map((it) => it && getComputedStyle(it).cursor === 'pointer')
+    return own && !outer ? 'generic' : ''
+  }
+
+  /** Stops once it has `enough` characters. @type {(node: Node, enough?: number) => string} */
+  const textIn = (node, enough = NAME_LIMIT * 20) => {
+    if (!(node instanceof Element)) return node instanceof Text ? node.data : ''
+    const style = getComputedStyle(node)
+    if (!isLaidOut(node, style)) return ''
+    let text = ''
+    for (const child of childrenOf(node)) {
+      text += textIn(child, enough)
+      if (text.length > enough) break
+    }
+    if (node.matches('input:is([type=button i], [type=submit i], [type=reset i])'))
+      text = node.getAttribute('value') ?? ''
+    if (!text.trim()) text ||= node.getAttribute('aria-label') ?? node.getAttribute('alt') ?? ''
+    return style.display === 'inline' && node.localName !== 'br' ? text : ` ${text} `
+  }
+
+  /** @param {Node[]} nodes */
+  const textsIn = (nodes) => nodes.map((node) => textIn(node)).join(' ')
+
+  /**
+   * What the element is called and, where that is something else, also what the user reads on it. An icon in a button
+   * has the button's name, since a click on it works the button.
+   * @param {Element} element
+   * @returns {string}
+   */
+  function nameOf(element) {
+    const root = /** @type {Document | ShadowRoot} */ (element.getRootNode())
+    const ids = element.getAttribute('aria-labelledby')?.split(/\s+/) ?? []
+    const labelledBy = ids.flatMap((id) => root.getElementById(id) ?? [])
+    const labels = 'labels' in element && element.labels instanceof NodeList ? [...element.labels] : []
+    const called = tidy(textsIn(labelledBy)) || tidy(element.getAttribute('aria-label')) || tidy(textsIn(labels))
+    const shown = isEditor(element) ? '' : tidy(textIn(element))
+    const name = shown.includes(called) ? shown : called.includes(shown) ? called : `${called} ${shown}`
+    const hint = ['placeholder', 'title', 'name'].map((it) => element.getAttribute(it)).find(Boolean)
+    const button = element.parentElement?.closest('button, a[href], [role=button]')
+    return name || tidy(hint) || (button ? nameOf(button) : '')
+  }
+
+  /** @param {Element} element */
+  function contentOf(element) {
+    if (element instanceof HTMLSelectElement) return [...element.selectedOptions].map(({ label }) => label).join(', ')
+    if (element instanceof HTMLTextAreaElement) return element.value
+    if (element instanceof HTMLInputElement)
+      return /button|checkbox|radio/.test(INPUT_ROLES[element.type] ?? '') ? undefined : element.value
+    return isEditor(element) ? textIn(element, Infinity).trim() : undefined
+  }
+
+  /** @param {Element} element */
+  function describe(element) {
+    const input = element instanceof HTMLInputElement ? element : undefined
+    const ariaChecked = element.getAttribute('aria-checked')
+    const options = element instanceof HTMLSelectElement ? [...element.options].slice(0, OPTION_LIMIT) : undefined
+    return {
+      role: roleOf(element) || 'generic',
+      name: nameOf(element),
+      type: input?.type,
+      value: isPassword(element) ? undefined : contentOf(element)?.slice(0, VALUE_LIMIT).toWellFormed(),
+      checked: input?.matches('[type=checkbox i], [type=radio i]')
+        ? input.checked
+        : ariaChecked
+          ? ariaChecked === 'true'
+          : undefined,
+      disabled: element.matches(':disabled, [aria-disabled=true]') || undefined,
+      options: options?.map(({ label }) => tidy(label)),
+    }
+  }
+
+  /** An id means one element with one role and name. @type {(element: Element, seen: {role: string, name: string}) => number} */
+  const identify = (element, { role, name }) => {
+    const label = `${role} ${name}`
+    const known = identities.get(element)
+    if (known?.label === label) return known.id
+    identities.set(element, { id: ++lastId, label })
+    return lastId
+  }
+
+  /** How many pixels lie between this and the viewport. What was scrolled past counts as farther. @type {(top: number, bottom: number) => number} */
+  const distance = (top, bottom) => Math.max(0, top - innerHeight, -bottom * 4)
+
+  /** @type {(x: number, y: number) => Element | null} */
+  const innermostAt = (x, y) => {
+    let element = document.elementFromPoint(x, y)
+    for (;;) {
+      const inner = element?.shadowRoot?.elementFromPoint(x, y)
+      if (!inner || inner === element) return element
+      element = inner
+    }
+  }
+
+  /** What a click on this element works. @param {Element} element */
+  function controlAround(element) {
+    for (let it = /** @type {Element | null} */ (element); it; it = parentOf(it)) {
+      if (it instanceof HTMLLabelElement && it.control) return it.control
+      if (roleOf(it) && (nameOf(it) || roleOf(it) !== 'generic')) return it
+    }
+    return element
+  }
+
+  function read() {
+    /** @type {object[]} */
+    const elements = []
+    /** @type {{text: string, distance: number}[]} */
+    const texts = []
+    const range = document.createRange()
+    listed.clear()
+
+    /** @type {(node: Node, visible: boolean) => void} */
+    const visit = (node, visible) => {
+      if (node instanceof Text && visible) {
+        const text = node.data.replace(/\s+/g, ' ')
+        if (!text.trim()) return void texts.push({ text, distance: texts.at(-1)?.distance ?? 0 })
+        range.selectNode(node)
+        const { top, height } = range.getBoundingClientRect()
+        /** @param {number} offset */
+        const heightOf = (offset) => top + height * Math.min(1, offset / text.length)
+        for (let at = 0; height > 0 && at < text.length; at += TEXT_PIECE) {
+          texts.push({
+            text: text.slice(at, at + TEXT_PIECE),
+            distance: distance(heightOf(at), heightOf(at + TEXT_PIECE)),
+          })
+        }
+      }
+      if (!(node instanceof Element)) return
+      const style = getComputedStyle(node)
+      if (!isLaidOut(node, style)) return
+      const shown = style.visibility === 'visible'
+      const box = shown && roleOf(node) ? node.getBoundingClientRect() : undefined
+      if (box && box.width > 0 && box.height > 0) {
+        const element = describe(node)
+        const id = identify(node, element)
+        listed.set(id, node)
+        elements.push({ id, distance: distance(box.top, box.bottom), element })
+      }
+      const gap =
+        node.localName === 'br' || !/^(inline|contents|table-cell)/.test(style.display)
+          ? '\n'
+          : style.display === 'table-cell'
+            ? ' '
+            : ''
+      const separate = () => {
+        const last = texts.at(-1)
+        if (last && !last.text.endsWith(gap)) last.text += gap
+      }
+      separate()
+      for (const child of childrenOf(node)) visit(child, shown)
+      separate()
+    }
+    visit(document.body ?? document.documentElement, true)
+    return JSON.stringify({ url: document.URL, title: tidy(document.title, VALUE_LIMIT), elements, texts })
+  }
+
+  return {
+    read,
+    /** @param {number} id */
+    find(id) {
+      const element = listed.get(id)
+      return element?.isConnected && identify(element, describe(element)) === id ? element : null
+    },
+    /** @param {Element} element */
+    aim(element) {
+      const { left, top, width, height } = element.getClientRects()[0] ?? element.getBoundingClientRect()
+      const hit = innermostAt(left + width / 2, top + height / 2)
+      const control = hit && element.contains(hit) ? controlAround(hit) : element
+      const other = element.contains(control) && !nameOf(element).includes(nameOf(control))
+      return { other: other ? nameOf(control) : undefined, newTab: !!element.closest('a[href][target=_blank]') }
+    },
+    /** @type {(x: number, y: number) => Element | null} */
+    elementAt: (x, y) => {
+      const element = innermostAt(x, y)
+      return element && controlAround(element)
+    },
+    /** Outside any control, only words right at the point make a name: not all the text of a page. @param {Element} element */
+    inspect(element) {
+      const worded = [...element.childNodes].some((child) => child instanceof Text && child.data.trim())
+      const named = roleOf(element) || worded || element.childElementCount === 0
+      return { ...describe(element), ...(named ? {} : { name: '' }), tag: element.localName }
+    },
+    /** @type {(element: Element, value: string) => boolean} */
+    holds: (element, value) => tidy(contentOf(element), Infinity) === tidy(value, Infinity),
+    /** @type {(element: Element, wanted: string[]) => string[] | undefined} */
+    missingOptions: (element, wanted) => {
+      if (!(element instanceof HTMLSelectElement)) return undefined
+      return wanted.filter((it) => ![...element.options].some(({ value, label }) => value === it || tidy(label) === it))
+    },
+    /** Where a frame's own viewport begins inside its element. @param {Element} frame */
+    frameOrigin(frame) {
+      const { left, top, width } = frame.getBoundingClientRect()
+      const { paddingLeft, paddingTop } = getComputedStyle(frame)
+      const scale = frame instanceof HTMLElement ? width / frame.offsetWidth : 1
+      const x = left + (frame.clientLeft + Number.parseFloat(paddingLeft)) * scale
+      return { x, y: top + (frame.clientTop + Number.parseFloat(paddingTop)) * scale, scale }
+    },
+    viewport: () => ({ width: innerWidth, height: innerHeight }),
+  }
+}

@@ -1,0 +1,162 @@
+/** A background tab with the debugger on it. All work on its page is a `step`. The tab is never brought to the front. */
+import { randomUUID } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page, Request } from 'playwright-core'
+import type { CdpEvent } from '../bridge.ts'
+import { OutcomeUnknownError } from '../results.ts'
+import { type SendCdp, TabTransport } from './transport.ts'
+
+export interface PageDialog {
+  id: string
+  type: string
+  message: string
+}
+
+/** A dialog halts its page, and the step with it. `interrupted`: the step had begun, and may have caused it. */
+export class DialogError extends Error {
+  readonly tab: Tab
+  readonly interrupted: boolean
+
+  constructor(tab: Tab, interrupted: boolean) {
+    super('页面上有对话框在等待处理。')
+    this.tab = tab
+    this.interrupted = interrupted
+  }
+}
+
+const STEP_LIMIT_MS = 60_000
+/** How long an action waits for its element to be visible, still and enabled. */
+const ACTION_LIMIT_MS = 10_000
+const NAVIGATION_LIMIT_MS = 30_000
+/** What a page gets to react to an action, and then to load what it needs, before it is read as it is. */
+const REACTION_MS = 250
+const LOAD_WAIT_MS = 3000
+const TOO_SLOW = '页面太久没有回应，这一步可能做了也可能没做。先重新读一次页面，不要直接重做。'
+const DETACHED = '标签页已经关闭，或者用户停止了对它的控制。'
+
+export class Tab {
+  readonly id: number
+  /** Held until somebody answers it: an agent, or the user in the tab. */
+  dialog?: PageDialog
+  readonly #send: SendCdp
+  readonly #transport: TabTransport
+  readonly #page: Promise<Page>
+  readonly #steps = new Set<AbortController>()
+  #navigation?: Request
+
+  constructor(id: number, artifactsDir: string, { attach, send }: { attach(): Promise<unknown>; send: SendCdp }) {
+    this.id = id
+    this.#send = send
+    this.#transport = new TabTransport(send)
+    this.#page = attach().then(() => this.#connect(artifactsDir))
+    this.#page.catch(() => this.#transport.close())
+  }
+
+  get detached(): boolean {
+    return this.#transport.closed
+  }
+
+  /**
+   * Runs `work` on the page. Fails early when a dialog opens, the tab goes or the time is up; `signal` then aborts,
+   * and the work must not act any more.
+   */
+  async step<T>(work: (page: Page, signal: AbortSignal) => Promise<T>): Promise<T> {
+    if (this.dialog) throw new DialogError(this, false)
+    const step = new AbortController()
+    const ended = new Promise<never>((_, reject) => {
+      step.signal.addEventListener('abort', () => reject(step.signal.reason))
+    })
+    const timer = setTimeout(() => step.abort(new OutcomeUnknownError(TOO_SLOW)), STEP_LIMIT_MS)
+    const perform = async () => {
+      const page = await this.#page
+      // Chrome hardly paints a tab that nobody sees, and clicks and screenshots wait for the paint.
+      await this.#send('Page.startScreencast', { format: 'jpeg', quality: 1, maxWidth: 16, maxHeight: 16 }).catch(
+        () => {},
+      )
+      step.signal.throwIfAborted()
+      return work(page, step.signal)
+    }
+    this.#steps.add(step)
+    try {
+      return await Promise.race([ended, perform()])
+    } finally {
+      clearTimeout(timer)
+      this.#steps.delete(step)
+      if (this.#steps.size === 0 && !this.detached) this.#send('Page.stopScreencast').catch(() => {})
+    }
+  }
+
+  send<Result>(method: string, params?: object, cdpSessionId?: string): Promise<Result> {
+    return this.#send(method, params, cdpSessionId) as Promise<Result>
+  }
+
+  /** Within a step: waits for what an action has set off, a navigation included. */
+  async settle(page: Page, signal: AbortSignal): Promise<void> {
+    await sleep(REACTION_MS, undefined, { signal })
+    const deadline = Date.now() + NAVIGATION_LIMIT_MS
+    while (this.#navigation && Date.now() < deadline) await sleep(50, undefined, { signal })
+    await page.waitForLoadState('load', { timeout: LOAD_WAIT_MS }).catch(() => {})
+  }
+
+  async answerDialog(accept: boolean, promptText?: string): Promise<void> {
+    const { dialog } = this
+    await this.#send('Page.handleJavaScriptDialog', { accept, promptText })
+    if (this.dialog === dialog) this.dialog = undefined
+  }
+
+  receive(event: CdpEvent): void {
+    if (event.method === 'Page.javascriptDialogOpening') {
+      this.dialog = { id: randomUUID(), type: String(event.params.type), message: String(event.params.message) }
+      this.#interrupt(new DialogError(this, true))
+    } else if (event.method === 'Page.javascriptDialogClosed') {
+      this.dialog = undefined
+    }
+    this.#transport.receive(event)
+  }
+
+  detach(): void {
+    this.#interrupt(new OutcomeUnknownError(DETACHED))
+    this.#transport.close()
+  }
+
+  #interrupt(reason: Error): void {
+    for (const step of this.#steps) step.abort(reason)
+  }
+
+  async #connect(artifactsDir: string): Promise<Page> {
+    const { chromium } = await import('playwright-core')
+    const browser = await chromium.connectOverCDP(this.#transport, { noDefaults: true, artifactsDir })
+    const page = browser.contexts()[0]?.pages()[0]
+    if (!page) throw new Error(DETACHED)
+    page.setDefaultTimeout(ACTION_LIMIT_MS)
+    page.setDefaultNavigationTimeout(NAVIGATION_LIMIT_MS)
+    // Without a listener the library answers dialogs itself, and lets a page with unsent text be left.
+    page.on('dialog', () => {})
+    this.#followNavigations(page)
+    // A page that believes it has no focus takes seconds for a click, and may lose it.
+    await this.#send('Emulation.setFocusEmulationEnabled', { enabled: true })
+    return page
+  }
+
+  #followNavigations(page: Page): void {
+    const end = (request: Request) => {
+      if (request === this.#navigation) this.#navigation = undefined
+    }
+    page.on('request', (request) => {
+      if (request.isNavigationRequest() && isOfMainFrame(request, page)) this.#navigation = request
+    })
+    page.on('requestfinished', end).on('requestfailed', end)
+    page.on('domcontentloaded', () => {
+      this.#navigation = undefined
+    })
+  }
+}
+
+function isOfMainFrame(request: Request, page: Page): boolean {
+  try {
+    return request.frame() === page.mainFrame()
+  } catch {
+    // A frame's first request can come before the frame.
+    return false
+  }
+}

@@ -1,0 +1,110 @@
+/** What tools and commands are made of: looking at a tab, and acting on one and then looking. */
+import type { Page } from 'playwright-core'
+import { z } from 'zod'
+import type { Engine } from './engine.ts'
+import { webAddress } from './page/input.ts'
+import { Observer } from './page/observe.ts'
+import { DialogError, type Tab } from './page/tab.ts'
+import { type Answer, CONNECTION_LOST, reasonOf } from './results.ts'
+
+/** A tool or a command. */
+export interface Operation {
+  description: string
+  input: z.ZodObject
+  /** Checks the arguments first. */
+  run(steps: Steps, args: unknown): Promise<Answer>
+}
+
+export function operation<Shape extends z.ZodRawShape>(
+  description: string,
+  shape: Shape,
+  run: (steps: Steps, args: z.infer<z.ZodObject<Shape>>) => Promise<Answer>,
+): Operation {
+  const input = z.object(shape)
+  return {
+    description,
+    input,
+    async run(steps, args) {
+      const { data, error } = input.safeParse(args)
+      if (error)
+        throw new Error(`参数不对：${error.issues.map((it) => `${it.path.join('.')}: ${it.message}`).join('；')}`)
+      return run(steps, data)
+    },
+  }
+}
+
+export function jsonSchema(input: z.ZodObject) {
+  const { $schema: _, ...schema } = z.toJSONSchema(input, { io: 'input' })
+  return schema
+}
+
+type Action = (page: Page, signal: AbortSignal, tab: Tab) => Promise<Answer | undefined>
+
+export class Steps {
+  readonly engine: Engine
+  readonly observer = new Observer()
+
+  constructor(engine: Engine) {
+    this.engine = engine
+  }
+
+  /** The current tab's page. */
+  read({ withImage = false, settle = false } = {}): Promise<Answer> {
+    const tab = this.engine.tab()
+    return tab.step(async (page, signal) => {
+      if (settle) await tab.settle(page, signal)
+      const observed = await this.observer.observe(page, tab.id, signal)
+      return { page: observed, image: withImage ? await screenshot(page) : undefined }
+    })
+  }
+
+  /**
+   * Acts on the current tab and answers the page that results; a tab that the action opens becomes current. Once the
+   * action is done, a page that can't be read is no failure: whoever saw one would act again.
+   */
+  async act(snapshotId: string | undefined, action: Action): Promise<Answer> {
+    const tab = this.engine.tab()
+    const before = new Set(this.engine.tabs.keys())
+    let done: Answer | undefined
+    try {
+      await tab.step(async (page, signal) => {
+        if (snapshotId) await this.observer.requireDocument(page, snapshotId)
+        signal.throwIfAborted()
+        done = (await action(page, signal, tab)) ?? {}
+        await tab.settle(page, signal)
+      })
+      const opened = [...this.engine.tabs.keys()].findLast((tabId) => !before.has(tabId))
+      if (opened === undefined) return { ...done, ...(await this.read()) }
+      this.engine.current = opened
+      const note = `页面打开了新标签页 ${opened}，已切换过去；原页面还在标签页 ${tab.id}。`
+      return { ...done, note, ...(await this.read({ settle: true })) }
+    } catch (error) {
+      if (!done || (error instanceof DialogError && error.interrupted)) throw error
+      return { ...done, performed: true, observationError: { error: this.explain(error) } }
+    }
+  }
+
+  /** In that tab, which becomes current; without one, in a new tab. */
+  async navigate(url: string, tabId: number | undefined): Promise<Answer> {
+    const address = webAddress(url)
+    this.switchTo(tabId ?? (await this.engine.createTab()))
+    return this.act(undefined, async (page, signal) => {
+      await page.goto(address, { waitUntil: 'commit', signal })
+      return undefined
+    })
+  }
+
+  switchTo(tabId: number): void {
+    this.engine.current = this.engine.tab(tabId).id
+  }
+
+  /** Without the connection everything fails, each thing in its own words. */
+  explain(error: unknown): string {
+    return this.engine.connected ? reasonOf(error) : CONNECTION_LOST
+  }
+}
+
+/** The viewport as a PNG, one pixel for each CSS pixel. */
+export function screenshot(page: Page): Promise<Buffer> {
+  return page.screenshot({ scale: 'css', caret: 'initial', timeout: 30_000 })
+}

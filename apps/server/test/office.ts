@@ -2,7 +2,8 @@
 import { deflateRawSync } from 'node:zlib'
 import { DIRECTORY_ENTRY, END_RECORD, LOCAL_HEADER } from '#core/export/zip-format.ts'
 
-export function zip(entries: Record<string, string>, { stored = false } = {}): Buffer {
+/** Bytes go in as they are: they are an entry's data, already deflated. */
+export function zip(entries: Record<string, string | Buffer>, { stored = false } = {}): Buffer {
   const [body, directory] = [[], []] as [Buffer[], Buffer[]]
   const record = ({ signature, length }: { signature: number; length: number }) => {
     const bytes = Buffer.alloc(length)
@@ -11,7 +12,7 @@ export function zip(entries: Record<string, string>, { stored = false } = {}): B
   }
   let offset = 0
   for (const [name, text] of Object.entries(entries)) {
-    const data = stored ? Buffer.from(text) : deflateRawSync(text)
+    const data = stored || typeof text !== 'string' ? Buffer.from(text) : deflateRawSync(text)
     const header = record(DIRECTORY_ENTRY)
     header.writeUInt16LE(stored ? 0 : 8, 10)
     header.writeUInt32LE(data.length, 20)

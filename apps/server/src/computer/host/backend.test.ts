@@ -65,6 +65,18 @@ describe.skipIf(lacks('zsh', 'bwrap'))('a command', () => {
     expect(await exec('sleep 100', { timeoutMs: 100 })).toMatchObject({ timedOut: true, exitCode: null })
   })
 
+  test('that is stopped answers only when a child that writes elsewhere has been killed too', async () => {
+    const { exec, childOf } = await mac()
+    const kill = vi.spyOn(process, 'kill')
+    onTestFinished(() => kill.mockRestore())
+    const stop = new AbortController()
+    const result = exec(`exec &>/dev/null; ${STUBBORN_CHILD}`, { signal: stop.signal })
+    await childOf()
+    stop.abort()
+    await result
+    expect(kill).toHaveBeenCalledWith(expect.any(Number), 'SIGKILL')
+  })
+
   test('writes outside the sandbox only when asked to or approved, and never reads what is hidden', async () => {
     const { exec, text, backend } = await mac({ '.zshrc': '' })
     const outside = mkdtempSync('/var/tmp/kelvarn-test-')

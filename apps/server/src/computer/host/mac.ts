@@ -49,7 +49,8 @@ export async function createHostComputer(
 const BROWSER_PROBE = `ObjC.import('AppKit')
 const application = $.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL($.NSURL.URLWithString('https://example.com'))
 application.lastPathComponent.js.replace(/\\.app$/, '')`
-const BROWSER_PROBE_TIME_MS = 3000
+/** It is asked only once, and at a start the machine may be busy. */
+const BROWSER_PROBE_TIME_MS = 10_000
 
 function defaultBrowser(osascript: string): Promise<string | undefined> {
   return runProgram(osascript, ['-l', 'JavaScript', '-e', BROWSER_PROBE], BROWSER_PROBE_TIME_MS).then(

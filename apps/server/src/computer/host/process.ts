@@ -6,6 +6,7 @@ import { promisify } from 'node:util'
 import { AppError } from '#core/errors.ts'
 import { inheritedEnvironment } from '#core/util/environment.ts'
 import { isFolder } from '#core/util/paths.ts'
+import { endGroup } from '#core/util/process-group.ts'
 import { messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type CommandResult, commandResult } from '../service/backend.ts'
@@ -16,7 +17,6 @@ const HOST_MAX_TIMEOUT_MS = 600_000
 /** Bytes, for each stream. */
 export const HOST_OUTPUT_LIMIT = 65_536
 
-const KILL_DELAY_MS = 2000
 /** A process that has left the group may hold the streams open for ever. */
 const GIVE_UP_MS = 5000
 
@@ -46,20 +46,6 @@ export function startInGroup({ file, args }: Program, cwd: string, output: 'pipe
   return spawn(file, args, { cwd, env: inheritedEnvironment(), detached: true, stdio: ['ignore', output, output] })
 }
 
-/** Asks the whole group to end, and kills what is left of it a little later. */
-export function killGroup(pid: number | undefined): void {
-  if (!pid) return
-  const send = (signal: NodeJS.Signals) => {
-    try {
-      process.kill(-pid, signal)
-    } catch {
-      // It has ended already.
-    }
-  }
-  send('SIGTERM')
-  setTimeout(send, KILL_DELAY_MS, 'SIGKILL').unref()
-}
-
 /** What one of the system's own programs prints. Fails unless it succeeds in time. */
 export async function runProgram(file: string, args: readonly string[], timeout: number): Promise<string> {
   return (await promisify(execFile)(file, args, { env: inheritedEnvironment(), timeout, killSignal: 'SIGKILL' })).stdout
@@ -85,9 +71,10 @@ async function watch(child: ChildProcess, { signal, timeoutMs }: RunOptions): Pr
   })
 
   let patience: NodeJS.Timeout | undefined
+  let groupEnded: Promise<void> | undefined
   const end = (cause: 'timedOut' | 'interrupted') => {
     result[cause] = true
-    killGroup(child.pid)
+    groupEnded ??= endGroup(child.pid)
     patience ??= setTimeout(ended.resolve, GIVE_UP_MS)
   }
   const interrupt = () => end('interrupted')
@@ -101,6 +88,8 @@ async function watch(child: ChildProcess, { signal, timeoutMs }: RunOptions): Pr
   signal?.removeEventListener('abort', interrupt)
   child.stdout?.destroy()
   child.stderr?.destroy()
+  // A child that writes elsewhere may outlast the shell, and a server that stops waits only for this result.
+  await groupEnded
   return result
 }
 

@@ -16,6 +16,7 @@ test.each<[string, string | string[]]>([
   ["rm '~/notes' '~$draft.docx' '$HOME/notes'", ['~/notes', '~$draft.docx', '$HOME/notes']],
   ['rm *.log', ['a.log', 'b.log']],
   ['rm .*.log [b-c].log [^b].lo? z*', ['.c.log', 'b.log', 'a.log']],
+  ['rm *.*o*g *b*l* *g*g', ['a.log', 'b.log', 'b.log']],
   ['rm -r logs/*/', ['logs/old']],
   ['rm -rf ~/*', 'dangerous'],
   ['rm ../x ..', 'dangerous'],

@@ -153,20 +153,31 @@ function matchesOf(word: string, path: string): string[] | undefined {
 function expressionOf(pattern: string, flags = ''): RegExp | undefined {
   // Named classes are the shell's alone; read as a plain class, one would match other files.
   if (/\[:\w+:\]/.test(pattern)) return undefined
-  const source = pattern.replace(/\*+|\[([!^]?)(.[^\]]*)\]|./gsu, (token, negated, members?: string) => {
-    if (members) return `[${negated ? '^' : ''}${members.replace(/[\\\]^]/g, '\\$&')}]`
-    if (token.startsWith('*')) return '.*'
-    return token === '?' ? '.' : escapePattern(token)
+  const stretches = ['']
+  for (const [token, negated, members] of pattern.matchAll(/\*+|\[([!^]?)(.[^\]]*)\]|./gsu)) {
+    if (token.startsWith('*')) stretches.push('')
+    else if (members) stretches.push(`${stretches.pop()}[${negated ? '^' : ''}${members.replace(/[\\\]^]/g, '\\$&')}]`)
+    else stretches.push(stretches.pop() + (token === '?' ? '.' : escapePattern(token)))
+  }
+  // What stands between two stars is taken where it first fits. Trying every other place too could take hours.
+  const source = stretches.map((stretch, at) => {
+    if (at === 0) return stretch
+    return at === stretches.length - 1 ? `.*${stretch}` : `(?=(.*?${stretch}))\\${at}`
   })
-  return attempt(() => new RegExp(`^${source}$`, `su${flags}`))
+  return attempt(() => new RegExp(`^${source.join('')}$`, `su${flags}`))
 }
 
 function coversRoot(path: string, roots: readonly string[]): boolean {
   return lowerCaseForms(path).some((form) => rootKeys(roots).some((root) => isWithin(form, root)))
 }
 
+const knownKeys = new WeakMap<readonly string[], string[]>()
+
+/** With their real paths: commands are judged in a real folder, and a home on another disk is reached by a link. */
 function rootKeys(roots: readonly string[]): string[] {
-  return roots.map((root) => resolve(root).toLowerCase())
+  const keys = knownKeys.get(roots) ?? [...new Set(roots.flatMap((root) => lowerCaseForms(resolve(root))))]
+  knownKeys.set(roots, keys)
+  return keys
 }
 
 /** As written, and with its links followed. */

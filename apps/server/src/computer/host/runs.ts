@@ -15,9 +15,10 @@ import { DEFAULT_AGENT } from '#core/identity.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { settlesWithin } from '#core/util/abort.ts'
 import { unlessMissing } from '#core/util/error-code.ts'
+import { endGroup } from '#core/util/process-group.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type CommandPolicy, clearance } from '../policy/commands.ts'
-import { HOST_OUTPUT_LIMIT, killGroup, startInGroup } from './process.ts'
+import { HOST_OUTPUT_LIMIT, startInGroup } from './process.ts'
 import type { HostShell, Program } from './shell.ts'
 
 export interface CommandRun {
@@ -107,7 +108,7 @@ export class HostCommandRuns {
         [id, owner, agentId, store.cleanRecord(owner, command), cwd, child.pid, log],
       )
     } catch (error) {
-      killGroup(child.pid)
+      await endGroup(child.pid)
       throw error
     }
 
@@ -144,7 +145,7 @@ export class HostCommandRuns {
     const { run, ended } = this.#live.get(id) ?? {}
     if (run?.owner === owner && run.child.exitCode === null && run.child.signalCode === null) {
       run.cancelled = true
-      killGroup(run.child.pid)
+      await endGroup(run.child.pid)
     }
     if (run?.owner === owner) await ended
     return this.status(owner, id)

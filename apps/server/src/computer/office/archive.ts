@@ -12,6 +12,13 @@ interface Archive {
   cut: boolean
 }
 
+interface Read {
+  content: Buffer
+  cut: boolean
+  /** The bytes gone through. An entry can be made to give none for much work, and be named any number of times. */
+  cost: number
+}
+
 const MAX_ENTRY_BYTES = 67_108_864
 const MAX_ARCHIVE_BYTES = 268_435_456
 const MAX_COMMENT_BYTES = 65_535
@@ -33,8 +40,8 @@ export function unzip(bytes: Buffer, budget = MAX_ARCHIVE_BYTES): Archive {
     const nameStart = header + DIRECTORY_ENTRY.length
     const nameEnd = nameStart + bytes.readUInt16LE(header + 28)
     files.set(bytes.toString('utf8', nameStart, nameEnd), () => {
-      const { content, cut } = readEntry(bytes, header, left)
-      left -= content.length
+      const { content, cut, cost } = readEntry(bytes, header, left)
+      left -= cost
       archive.cut ||= cut
       return content
     })
@@ -56,19 +63,22 @@ function findEndRecord(bytes: Buffer): number {
   throw new Error('not a zip archive')
 }
 
-function readEntry(bytes: Buffer, header: number, budget: number): { content: Buffer; cut: boolean } {
+function readEntry(bytes: Buffer, header: number, budget: number): Read {
   const local = bytes.readUInt32LE(header + 42)
   if (bytes.readUInt32LE(local) !== LOCAL_HEADER.signature) throw new Error('broken zip entry')
   const start = local + LOCAL_HEADER.length + bytes.readUInt16LE(local + 26) + bytes.readUInt16LE(local + 28)
   const data = bytes.subarray(start, start + bytes.readUInt32LE(header + 20))
   const method = bytes.readUInt16LE(header + 10)
   if (method !== STORED && method !== DEFLATED) throw new Error(`unsupported zip method ${method}`)
-  if (budget <= 0) return { content: NOTHING, cut: data.length > 0 }
-  return method === STORED ? { content: data, cut: false } : inflateCapped(data, Math.min(MAX_ENTRY_BYTES, budget))
+  if (budget <= 0) return { content: NOTHING, cut: data.length > 0, cost: 0 }
+  if (method === STORED) return { content: data, cut: false, cost: data.length }
+  const cap = Math.min(MAX_ENTRY_BYTES, budget)
+  const { content, cut } = inflateCapped(data, cap)
+  return { content, cut, cost: cut ? cap : Math.max(content.length, data.length) }
 }
 
 /** Of what is too large, a beginning that fits. */
-function inflateCapped(data: Buffer, cap: number): { content: Buffer; cut: boolean } {
+function inflateCapped(data: Buffer, cap: number): Omit<Read, 'cost'> {
   for (let length = data.length; ; length >>= 1) {
     const cut = length < data.length
     if (cut && length === 0) return { content: NOTHING, cut }

@@ -1,3 +1,4 @@
+import { deflateRawSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { workbook, zip } from '../../../test/office.ts'
 import { textOf, unzip } from './archive.ts'
@@ -85,4 +86,14 @@ test('an entry beyond the budget gives its beginning, and with none left even a 
   const stored = unzip(zip({ a: 'abc' }, { stored: true }), 3)
   expect([textOf(stored.files, 'a'), stored.cut, textOf(stored.files, 'a')]).toEqual(['abc', false, ''])
   expect([deflated.cut, stored.cut]).toEqual([true, true])
+})
+
+test.for([
+  ['inflates to nothing', ''],
+  ['has its excess behind the half that is kept', 'x'.repeat(100_000)],
+] as const)('an entry that %s draws on the budget all the same', ([, text]) => {
+  const emptyBlocks = Buffer.alloc(5 * 200, Buffer.from([0, 0, 0, 255, 255]))
+  const archive = unzip(zip({ a: Buffer.concat([emptyBlocks, deflateRawSync(text)]), b: 'b' }), 5000)
+  for (let read = 0; read < 5; read++) expect(textOf(archive.files, 'a')).toBe('')
+  expect([textOf(archive.files, 'b'), archive.cut]).toEqual(['', true])
 })

@@ -8,7 +8,7 @@ import { decodeEntities, elements } from './xml.ts'
 
 const OFFICE_EXTENSIONS = ['docx', 'pptx', 'xlsx'] as const
 
-type OfficeKind = (typeof OFFICE_EXTENSIONS)[number]
+export type OfficeKind = (typeof OFFICE_EXTENSIONS)[number]
 
 /** Each gives its text piece by piece, so that nothing is rendered far beyond the limit. */
 const READERS: Record<OfficeKind, (files: Entries, limit: number) => Iterable<string>> = {

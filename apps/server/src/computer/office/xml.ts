@@ -1,4 +1,4 @@
-/** As much of XML as office documents need. It never goes back over its input, so no document makes it slow. */
+/** As much of XML as office documents need. It never goes back over its input. */
 
 export interface XmlElement {
   name: string
@@ -59,6 +59,10 @@ function endOfTag(xml: string, from: number): number {
 
 function attributesIn(tag: string): Map<string, string> {
   const attributes = new Map<string, string>()
-  for (const [, name = '', double, single = ''] of tag.matchAll(ATTRIBUTE)) attributes.set(name, double ?? single)
+  // Not `matchAll`, which copies its pattern: this runs for each of millions of elements.
+  for (let found = ATTRIBUTE.exec(tag); found; found = ATTRIBUTE.exec(tag)) {
+    const [, name = '', double, single = ''] = found
+    attributes.set(name, double ?? single)
+  }
   return attributes
 }

@@ -29,6 +29,8 @@ const VERDICTS = {
     'diff <(csrutil disable) a',
     'find . -name a -exec csrutil disable \\;',
     'csrutil disable&>/dev/null',
+    '>log 2>&1 csrutil disable>>log',
+    `zsh -lc "sh -c 'csrutil disable'"`,
     'mas purchase 1; echo $(csrutil disable',
   ],
   'deny gatekeeper': ['spctl --master-disable'],
@@ -62,7 +64,18 @@ const VERDICTS = {
     'echo a#b $# `echo #`; ls (#i)a; rm -rf ~',
     'echo 你好　#话题; rm -rf ~',
     'echo $((1 << 2))\nrm -rf ~',
+    `bash -c 'grep "#" a; rm -rf ~'`,
+    'bash -c "grep \\"#\\" a \\#; rm -rf ~"',
+    "bash -c 'rm -rf \\\n ~'",
+    "bash -c $'ls\\nrm -rf ~'",
+    ...['echo ""#; rm -rf ~', 'rm -rf *>log', '2>/dev/null rm -rf ~', '<<<a rm -rf ~', 'rm a<1-5> ~', 'rm >$(a) -r ~'],
+    ...['rm -rf {*,.*}', 'rm -rf ~/{old,Library}'],
     // A `cd` that doesn't hold.
+    'cd missing && (make); rm -rf *',
+    'make && cd proj; rm -rf *',
+    'make || cd proj; rm -rf *',
+    'cd proj; mkdir new && cd new && cd ~; rm -rf *',
+    'cd proj; cd >/dev/null; sh -c "rm -rf *"',
     'cd missing; rm -rf *',
     'cd missing && make\nrm -rf *',
     'cd missing || rm -rf *',
@@ -76,6 +89,8 @@ const VERDICTS = {
     ...["echo 'csrutil disable'", 'csrutil status', 'xattr -l file', 'defaults read com.apple.alf', 'ls # ; rm -rf ~'],
     ...['ls | xargs rm', 'rm -rf proj/build && echo done', 'find proj -name "*" -delete', 'find . -name a', '', '"'],
     ...['cd proj; rm -rf b*', 'cd proj/build 2>&1 && rm -rf *', 'mkdir new && cd new && rm -rf *'],
+    ...['cd proj || exit; rm -rf *', 'cd proj && make && cd build; rm -rf *', 'cd new && (make; rm -rf *) && rm -rf *'],
+    ...['rm -f a{,.bak} {,b}', `sh -c 'echo "a; csrutil disable"'`],
   ],
 }
 
@@ -83,8 +98,25 @@ test.each(Object.entries(VERDICTS))('%s', (verdict, commands) => {
   for (const command of commands) expect.soft(verdictOn(command), command).toBe(verdict)
 })
 
-test('a line of many nested commands is judged at once', () => {
-  expect(verdictOn(`${'find proj -exec '.repeat(200)}csrutil disable`)).toBe('deny sip')
+const MARKS = Array.from({ length: 3000 }, (_, at) => `E${at}\n`)
+
+test.each([
+  ['commands of find', 'find proj -exec '.repeat(2000)],
+  ['here-documents', `<<${MARKS.join('<<')}${MARKS.toReversed().join('')}`],
+  ['stars', `rm ~/${'*?'.repeat(25)}x; `],
+])('a line of many %s is judged at once', (_, start) => {
+  const { home } = macHome()
+  const context = { home, cwd: home, roots: [`${home}/${'long'.repeat(20)}`] }
+  expect(decideCommand(`${start}csrutil disable`, context)).toEqual({ decision: 'deny', reason: zhCN.policy.sip })
+})
+
+test('a home that is a link to another disk is known there too', () => {
+  const { home, at } = macHome({ 'disk/Library/': '' })
+  symlinkSync(at('disk'), at('link'))
+  const policy = hostCommandPolicy(darwinShell(MAC_PROGRAMS), `${home}/link`)
+  for (const command of ['rm -rf *; ls', 'rm -r Library']) {
+    expect(policy.decide(command, at('disk'))).toEqual({ decision: 'deny', reason: zhCN.policy.removeRoot })
+  }
 })
 
 test('a plain removal becomes a move to the Trash, and is refused where there is no program for that', () => {

@@ -2,15 +2,14 @@
  * What may become of a shell command on the user's Mac, decided before anything runs. It reads the command as written
  * and so guards against mistakes, not against a program that means harm: that is the sandbox's job.
  */
-import { resolve } from 'node:path'
 import { AppError } from '#core/errors.ts'
-import { isFolder } from '#core/util/paths.ts'
 import { quoted } from '#core/util/shell.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { classifyRemove, expandHome, planRemove, type RemovalContext, reachesRoot } from '../host/remove.ts'
+import { classifyRemove, planRemove, type RemovalContext, reachesRoot } from '../host/remove.ts'
 import type { HostShell } from '../host/shell.ts'
-import { type Invocation, invocationOf } from './invocation.ts'
-import { type Segment, splitCommandLine } from './segments.ts'
+import { type Invocation, invocationOf, isOperand } from './invocation.ts'
+import { type Place, placeAfter } from './place.ts'
+import { splitCommandLine } from './segments.ts'
 
 type Objection = { decision: 'confirm' | 'deny'; reason: string }
 
@@ -73,37 +72,22 @@ export function decideCommand(command: string, context: RemovalContext): PolicyD
 }
 
 /** A denial anywhere in the line, else its first reason to ask. */
-function objectionTo(command: string, context: RemovalContext): Objection | undefined {
+function objectionTo(command: string, context: RemovalContext, folders = [context.cwd]): Objection | undefined {
   const objections: Objection[] = []
   const outerPlaces: Place[] = []
-  let place: Place = { cwd: context.cwd }
+  let place: Place = { folders, ifBroken: [] }
   for (const piece of splitCommandLine(command)) {
-    if (piece === '(') outerPlaces.push(place)
-    else if (piece === ')') place = outerPlaces.pop() ?? place
+    if (piece === '(') {
+      outerPlaces.push(place)
+      place = { ...place, ifBroken: [] }
+    } else if (piece === ')') place = outerPlaces.pop() ?? place
     else {
       const invocation = invocationOf(piece.words)
-      objections.push(...objectionsTo(invocation, { ...context, cwd: place.cwd }))
-      place = placeAfter(invocation, piece, place, context.home)
+      objections.push(...objectionsTo(invocation, context, place.folders))
+      place = placeAfter(invocation, piece.ending, place, context.home)
     }
   }
   return objections.find(({ decision }) => decision === 'deny') ?? objections[0]
-}
-
-/** Where the shell stands. `ifFailed` is where it has stayed, should a `cd` of the current `&&` chain have failed. */
-interface Place {
-  cwd: string
-  ifFailed?: string
-}
-
-function placeAfter({ program, args }: Invocation, { ending }: Segment, place: Place, home: string): Place {
-  let next = place
-  // Before a pipe and in the background, `cd` moves a shell of its own.
-  if (program === 'cd' && ending !== '|' && ending !== '&') {
-    const cwd = resolve(place.cwd, expandHome(args.find(isOperand) ?? '~', home))
-    next = { cwd, ifFailed: place.ifFailed ?? (isFolder(cwd) ? undefined : place.cwd) }
-  }
-  const chainGoesOn = ['&&', '|', '('].includes(ending)
-  return chainGoesOn ? next : { cwd: next.ifFailed ?? next.cwd }
 }
 
 /** It fires when each of its patterns matches some argument. */
@@ -123,17 +107,29 @@ const RULES: Rule[] = [
   ['confirm', reasons.payment, /^mas$/, /^purchase$/i],
 ]
 
-function objectionsTo(invocation: Invocation, context: RemovalContext): Objection[] {
+function objectionsTo(invocation: Invocation, context: RemovalContext, folders: string[]): Objection[] {
   const { program, args } = invocation
   const broken = RULES.filter(
     ([, , name, ...patterns]) => name.test(program) && patterns.every((rule) => args.some((arg) => rule.test(arg))),
   )
-  const inner = innerCommands(invocation).map((command) => decideCommand(command, context))
+  const inner = innerCommands(invocation)
+  const removed = removedPaths(invocation).flatMap(alternatives)
+  const removesRoot = (here: RemovalContext) =>
+    removed.some((path) => reachesRoot(path, here)) ||
+    inner.some((command) => classifyRemove(command, here).kind === 'dangerous')
   return [
     ...broken.map(([decision, reason]) => ({ decision, reason })),
-    ...(removedPaths(invocation).some((path) => reachesRoot(path, context)) ? [REMOVES_ROOT] : []),
-    ...inner.filter((decision) => 'reason' in decision),
+    ...(folders.some((cwd) => removesRoot({ ...context, cwd })) ? [REMOVES_ROOT] : []),
+    ...inner.flatMap((command) => objectionTo(command, context, folders) ?? []),
   ]
+}
+
+/** What the word's first list in braces makes of it: `{*,.*}` is a common way to empty a folder. */
+function alternatives(word: string): string[] {
+  const list = /(?<!\$)\{([^{},]*,[^{}]*)\}/.exec(word)
+  if (!list?.[1]) return [word]
+  const [before, after] = [word.slice(0, list.index), word.slice(list.index + list[0].length)]
+  return list[1].split(',').flatMap((member) => before + member + after || [])
 }
 
 function removedPaths({ program, args }: Invocation): string[] {
@@ -163,15 +159,10 @@ function commandsOfFind(args: string[]): string[] {
   let words: string[] | undefined
   for (const arg of args) {
     if (arg === ';' || arg === '+') words = undefined
-    else if (words) words.push(/^[\w@%+=:,./{}~^-]+$/.test(arg) ? arg : quoted(arg))
     else if (/^-(exec|ok)(dir)?$/.test(arg)) {
       words = []
       commands.push(words)
-    }
+    } else words?.push(quoted(arg))
   }
   return commands.map((command) => command.join(' '))
-}
-
-function isOperand(arg: string): boolean {
-  return !arg.startsWith('-')
 }

@@ -46,3 +46,7 @@ export function invocationOf(words: readonly string[]): Invocation {
   }
   return { program: '', args: [] }
 }
+
+export function isOperand(arg: string): boolean {
+  return !arg.startsWith('-')
+}

@@ -7,7 +7,7 @@
 export type Piece = Segment | '(' | ')'
 
 export interface Segment {
-  /** Without their quotes and backslashes. Never empty. */
+  /** As the program gets them, without redirections. None when it only carries what follows a closing bracket. */
   words: string[]
   /** The operator that follows it, such as "&&" or ";". */
   ending: string
@@ -23,23 +23,31 @@ type Quote = '' | "'" | '"' | "$'"
 /** The simple command that is being read. */
 interface Draft {
   words: string[]
-  word: string
+  /** `undefined` between words. */
+  word?: string
   quote: Quote
+  /** The next word is the file of a redirection. */
+  redirected?: boolean
 }
 
-const HERE_DOCUMENT = /^<<(-?)[ \t]*((?:'[^'\n]*'|"[^"\n]*"|[^\s;&|<>()'"])+)/
+const HERE_DOCUMENT = /^<<(-?)[ \t]*((?:'[^'\n]*'|"[^"\n]*"|\\.|[^\s;&|<>()'"\\])+)/
+const REDIRECTION = /^(<<<|<[>&]?|&?>>?[&|!]?)/
+/** Deeper documents are read as ordinary lines. */
+const MAX_DOCUMENT_DEPTH = 8
 
 class Scanner {
   #rest: string
-  #draft: Draft = { words: [], word: '', quote: '' }
+  readonly #depth: number
+  #draft: Draft = { words: [], quote: '' }
   readonly #pieces: Piece[] = []
   /** `outer` is the command that goes on after a substitution. */
   readonly #open: { closer: ')' | '`'; outer?: Draft }[] = []
   /** Announced on this line; their text begins on the next. */
   readonly #hereDocuments: { mark: string; indented: boolean }[] = []
 
-  constructor(line: string) {
+  constructor(line: string, depth = 0) {
     this.#rest = line
+    this.#depth = depth
   }
 
   scan(): Piece[] {
@@ -53,41 +61,63 @@ class Scanner {
     const draft = this.#draft
     if (draft.quote && this.#rest[0] === draft.quote.at(-1)) {
       draft.quote = ''
-      this.#keep(1)
-    } else if (draft.quote === "'") this.#keep(1)
+      this.#rest = this.#rest.slice(1)
+    } else if (draft.quote === "'") this.#keep()
     else if (this.#take(/^\\\n/)) return
-    else if (this.#rest[0] === '\\') this.#keep(2)
-    else if (draft.quote === "$'") this.#keep(1)
+    else if (this.#take(/^\\/)) this.#escape()
+    else if (draft.quote === "$'") this.#keep()
     else if (this.#take(/^\$\(/)) this.#substitute(')')
     else if (this.#take(/^`/)) this.#backtick()
-    else if (draft.quote) this.#keep(1)
+    else if (draft.quote) this.#keep()
     else this.#stepOutsideQuotes()
   }
 
   #stepOutsideQuotes(): void {
     const operator = this.#take(/^(\|\||&&|[;|\n()]|&(?!>))/)
     if (operator) this.#operate(operator)
-    else if (this.#take(/^<\(/)) this.#substitute(')')
-    else if (this.#take(/^[ \t\r&]/)) this.#endWord()
+    else if (this.#take(/^[<>]\(/)) this.#substitute(')')
+    else if (this.#take(/^[ \t\r]/)) this.#endWord()
     else if (this.#atComment()) this.#take(this.#open.at(-1)?.closer === '`' ? /^[^\n`]*/ : /^[^\n]*/)
-    else if (/^<<</.test(this.#rest)) this.#keep(3)
-    else if (/^[<>]&/.test(this.#rest)) this.#keep(2)
     else if (/^\$?'|^"/.test(this.#rest)) this.#openQuote()
-    else this.#keep(this.#announceHereDocument() ?? 1)
+    else if (/^[<>&]/.test(this.#rest)) this.#redirect()
+    else this.#keep()
+  }
+
+  /** What a quote holds is kept as it is: `sh -c` reads it once more. */
+  #escape(): void {
+    const { quote } = this.#draft
+    if (quote === "$'" && this.#take(/^n/)) this.#append('\n')
+    else if (quote === '"' && !/^["$`\\]/.test(this.#rest)) this.#append('\\')
+    else this.#keep()
+  }
+
+  /** It may stand anywhere in a command, and needs no blank before it. */
+  #redirect(): void {
+    const zshRange = this.#take(/^<\d*-\d*>/)
+    if (zshRange) {
+      this.#append(zshRange)
+      return
+    }
+    const isDescriptor = /^\d$/.test(this.#draft.word ?? '') && !this.#draft.redirected
+    if (isDescriptor) this.#draft.word = undefined
+    this.#endWord()
+    if (this.#announceHereDocument()) return
+    this.#take(REDIRECTION)
+    this.#draft.redirected = true
   }
 
   /** Not inside `${…}`, and not a flag of a zsh pattern such as `(#i)`. */
   #atComment(): boolean {
     const { word, words } = this.#draft
-    if (this.#rest[0] !== '#' || word) return false
+    if (this.#rest[0] !== '#' || word !== undefined) return false
     const isPatternFlag = words.length === 0 && this.#pieces.at(-1) === '(' && /^#\w*\)/.test(this.#rest)
     return !isPatternFlag && !/\$\{[^}]*$/.test(words.join(' '))
   }
 
   #openQuote(): void {
-    if (this.#take(/^\$/)) this.#draft.quote = "$'"
-    else this.#draft.quote = this.#rest[0] === '"' ? '"' : "'"
-    this.#keep(1)
+    if (this.#take(/^\$'/)) this.#draft.quote = "$'"
+    else this.#draft.quote = this.#take(/^['"]/) === '"' ? '"' : "'"
+    this.#append('')
   }
 
   #operate(operator: string): void {
@@ -111,21 +141,21 @@ class Scanner {
   #substitute(closer: ')' | '`'): void {
     this.#open.push({ closer, outer: this.#draft })
     this.#pieces.push('(')
-    this.#draft = { words: [], word: '', quote: '' }
+    this.#draft = { words: [], quote: '' }
   }
 
   #close(): void {
     this.#endSegment(')')
     this.#pieces.push(')')
     const outer = this.#open.pop()?.outer
-    if (outer) this.#draft = { ...outer, word: `${outer.word}$_` }
+    if (outer) this.#draft = { ...outer, word: `${outer.word ?? ''}$_` }
   }
 
-  /** The length of the announcement, if one stands here. */
-  #announceHereDocument(): number | undefined {
-    const [whole, dash, mark] = HERE_DOCUMENT.exec(this.#rest) ?? []
-    if (mark) this.#hereDocuments.push({ mark: unquoted(mark), indented: dash === '-' })
-    return whole?.length
+  #announceHereDocument(): boolean {
+    const [whole = '', dash, mark] = HERE_DOCUMENT.exec(this.#rest) ?? []
+    if (mark) this.#hereDocuments.push({ mark: mark.replace(/['"\\]/g, ''), indented: dash === '-' })
+    this.#rest = this.#rest.slice(whole.length)
+    return mark !== undefined
   }
 
   /** Their lines may be fed to a shell, so they count as commands; but an apostrophe in them must hide nothing after them. */
@@ -134,27 +164,34 @@ class Scanner {
       const lines = this.#rest.split('\n')
       const end = lines.findIndex((line) => (indented ? line.replace(/^\t+/, '') : line) === mark)
       // Without its end it was rather a shift, as in `$((1 << n))`, and the lines are read as they come.
-      if (end < 0) continue
-      this.#pieces.push('(', ...splitCommandLine(lines.slice(0, end).join('\n')), ')')
+      if (end < 0 || this.#depth === MAX_DOCUMENT_DEPTH) continue
+      this.#pieces.push('(', ...new Scanner(lines.slice(0, end).join('\n'), this.#depth + 1).scan(), ')')
       this.#rest = lines.slice(end + 1).join('\n')
     }
   }
 
   #endSegment(ending: string): void {
     this.#endWord()
+    this.#draft.redirected = false
     const words = this.#draft.words.splice(0)
-    if (words.length > 0) this.#pieces.push({ words, ending })
+    if (words.length > 0 || this.#pieces.at(-1) === ')') this.#pieces.push({ words, ending })
   }
 
   #endWord(): void {
-    const word = unquoted(this.#draft.word)
-    if (word) this.#draft.words.push(word)
-    this.#draft.word = ''
+    const draft = this.#draft
+    if (draft.word === undefined) return
+    if (draft.word && !draft.redirected) draft.words.push(draft.word)
+    draft.word = undefined
+    draft.redirected = false
   }
 
-  #keep(length: number): void {
-    this.#draft.word += this.#rest.slice(0, length)
-    this.#rest = this.#rest.slice(length)
+  #keep(): void {
+    this.#append(this.#rest.charAt(0))
+    this.#rest = this.#rest.slice(1)
+  }
+
+  #append(text: string): void {
+    this.#draft.word = (this.#draft.word ?? '') + text
   }
 
   /** Consumes what the pattern matches here. */
@@ -163,8 +200,4 @@ class Scanner {
     if (found) this.#rest = this.#rest.slice(found.length)
     return found
   }
-}
-
-function unquoted(word: string): string {
-  return word.replace(/['"\\]/g, '')
 }

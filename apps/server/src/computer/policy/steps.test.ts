@@ -40,6 +40,7 @@ test.each<[string, unknown, Sight, Verdict]>([
   ['browser_type', {}, { aimed: ['支付密码'] }, 'allow'],
   ['browser_select', {}, { window: { title: 'Privacy and Security' } }, 'security'],
   ['browser_key', { key: 'Enter' }, CHECKOUT, 'payment'],
+  ['browser_key', { key: 'shift+Enter' }, CHECKOUT, 'payment'],
   ['browser_key', { key: 'Tab' }, CHECKOUT, 'allow'],
   ['browser_key', { key: 'Enter' }, { aimed: ['支付'] }, 'allow'],
 ])('%s %j %j: %s', (tool, args, sight, verdict) => {

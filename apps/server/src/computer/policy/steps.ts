@@ -47,7 +47,7 @@ function decideOnPage({ tool, args, texts }: Step, { window }: Sight): StepDecis
   if (isInput && [...texts, window?.title ?? ''].some(isSecurityPane)) return SECURITY
   if (FILLING.test(tool)) return ALLOW
   if (tool === 'browser_key') {
-    const submits = typeof args.key === 'string' && /^(enter|return|space)$/i.test(args.key)
+    const submits = typeof args.key === 'string' && /(^|\+)(enter|return|space)$/i.test(args.key)
     return submits && isPaymentAddress(window?.url ?? '') ? PAYMENT : ALLOW
   }
   return texts.some((text) => !isNavigation(text) && isPaymentText(text)) ? PAYMENT : ALLOW

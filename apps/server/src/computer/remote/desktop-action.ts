@@ -36,7 +36,8 @@ export const desktopActionSchema = fields.superRefine((given, context) => {
   const refuse = (field: string, message: string) => context.addIssue({ code: 'custom', path: [field], message })
   const needed = NEEDED[given.action]
   if (needed && given[needed] === undefined) refuse(needed, errors.needsField(given.action, needed))
-  if (given.action === 'key' && /[^\w+ -]/.test(given.text ?? '')) refuse('text', errors.keyNames)
+  // Blanks only part the names: alone they would press nothing, and succeed.
+  if (given.action === 'key' && /[^\w+ -]|^ +$/.test(given.text ?? '')) refuse('text', errors.keyNames)
   const [x = 0, y = 0] = given.coordinate ?? []
   if (x >= RESOLUTION.width || y >= RESOLUTION.height) refuse('coordinate', errors.screenSize(SCREEN_SIZE))
 })

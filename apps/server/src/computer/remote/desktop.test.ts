@@ -38,6 +38,7 @@ test.each([
   [{ action: 'wait' }, 'desktop wait 1s'],
   [{ action: 'left_click', coordinate: [1280, 0] }, '屏幕大小是 1280x800'],
   [{ action: 'key', text: 'a;b' }, texts.keyNames],
+  [{ action: 'key', text: ' ' }, texts.keyNames],
   [{ action: 'scroll' }, 'scroll 需要 scroll_direction'],
 ])('%j: %s', (action, expected) => {
   const { data, error } = desktopActionSchema.safeParse(action)

@@ -3,7 +3,8 @@ import { randomUUID } from 'node:crypto'
 import { lstat, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { officeKind, officeText } from '../../office/text.ts'
+import { readOfficeText } from '../../office/read.ts'
+import { officeKind } from '../../office/text.ts'
 import { type FileContent, type FileRequest, isPdf, MAX_PDF_BYTES, MAX_TEXT_BYTES } from '../../service/file-request.ts'
 import { checkAccess, checkEntry, HostPathError, statusOf } from '../paths.ts'
 import { notAutorun } from './autorun.ts'
@@ -28,7 +29,7 @@ export async function read({ path: shown }: FileRequest, { access, images }: Hos
   const bytes = await readFile(path)
   if (!kind) return { path, text: new TextDecoder('utf-8', { fatal: true }).decode(bytes) }
   try {
-    const { text, cut } = officeText(kind, bytes, MAX_OFFICE_TEXT)
+    const { text, cut } = await readOfficeText(kind, bytes, MAX_OFFICE_TEXT)
     return cut ? { path, truncated: true, message: texts.officeCut(shown, MAX_OFFICE_TEXT), text } : { path, text }
   } catch {
     throw new HostPathError(texts.badOffice(shown))

@@ -46,6 +46,7 @@ test('every refusal names its reason and leaves the disk as it was', async () =>
   fs.symlinkSync('../beside', at('out'))
   fs.symlinkSync('../not-yet', at('dangling'))
   fs.symlinkSync('.ssh', at('keys'))
+  fs.symlinkSync(at('proj'), at('proj/hooks/link'))
   const outside = (path: string) => texts.outsideRoots(path, [home])
   const FOLDER: More = { kind: 'delete_directory' }
   const cases: [FileRequest['operation'], string, (path: string) => string, More?][] = [
@@ -85,6 +86,8 @@ test('every refusal names its reason and leaves the disk as it was', async () =>
     ['move', '~/.ssh/config', texts.autorunPath, { to: '~/b' }],
     ['move', '~/.config', texts.autorunInside, { to: '~/b' }],
     ['copy', '~/proj/hooks', () => texts.autorunPath('~/proj/.git/hooks'), { to: '~/proj/.git/hooks' }],
+    ['move', '~/proj/hooks/link', () => texts.autorunPath('~/proj/.git/modules/a'), { to: '~/proj/.git/modules/a' }],
+    ['copy', '~/proj/hooks', () => texts.autorunPath('~/proj/.git/worktrees/link'), { to: '~/proj/.git/worktrees' }],
     ['rename', '~/a.txt', () => texts.badName('../b'), { to: '../b' }],
     ['trash', '~', texts.managed],
     ['trash', '~/Library', texts.managed],

@@ -67,15 +67,21 @@ async function bothEnds({ operation, path, to }: FileRequest, host: HostFiles) {
   return { source, target: { path: resolved, shown } }
 }
 
-/** A harmless folder with a harmless name may hold what runs once it lies there: "hooks", moved into ".git". */
+/**
+ * A harmless folder with a harmless name may hold what runs once it lies there: "hooks", moved into ".git". A link
+ * there may lead to such a folder, now or later.
+ */
 async function bringsNothingToRun(source: Source, target: Target, access: HostAccess): Promise<void> {
   const { mayBecome, runsLater, isAgent } = await autorunTest(access)
-  if (!source.status.isDirectory() || !mayBecome(target.path)) return
+  if (!mayBecome(target.path)) return
+  if (source.status.isSymbolicLink()) throw new HostPathError(zhCN.computerHost.autorunPath(target.shown))
+  if (!source.status.isDirectory()) return
   let count = 0
-  for await (const { way } of entriesBelow(source.path)) {
+  for await (const { way, status } of entriesBelow(source.path)) {
     if (++count > MAX_CHECKED_ENTRIES) throw new HostPathError(texts.tooManyToCheck(target.shown))
     const [there, shown] = [join(target.path, way), join(target.shown, way)]
-    if (runsLater(there) && !runsLater(join(source.path, way))) {
+    const mayRun = runsLater(there) || (status.isSymbolicLink() && mayBecome(there))
+    if (mayRun && !runsLater(join(source.path, way))) {
       throw new HostPathError(zhCN.computerHost.autorunPath(shown))
     }
     if (isAgent(there)) throw new HostPathError(zhCN.computerHost.agentInside(shown))

@@ -1,0 +1,32 @@
+/** Follows a command line from folder to folder. A `cd` may fail or be skipped, so there can be several at once. */
+import { resolve } from 'node:path'
+import { isFolder } from '#core/util/paths.ts'
+import { expandHome } from '../host/remove.ts'
+import { type Invocation, isOperand } from './invocation.ts'
+
+export interface Place {
+  /** Where the next command may run. Never empty. */
+  folders: string[]
+  /** Where the shell has stayed, should the current `&&` chain have broken off. */
+  ifBroken: string[]
+}
+
+/** Each `cd` may double them. */
+const MAX_FOLDERS = 16
+
+/** `ending` is the operator that follows the command. */
+export function placeAfter({ program, args }: Invocation, ending: string, place: Place, home: string): Place {
+  // Before a pipe and in the background, `cd` moves a shell of its own.
+  const moves = program === 'cd' && ending !== '|' && ending !== '&'
+  const target = moves ? expandHome(args.find(isOperand) ?? '~', home) : '.'
+  const folders = place.folders.map((folder) => resolve(folder, target))
+  const mayFailIn = place.folders.filter((folder) => !moves || !isFolder(resolve(folder, target)))
+  const ifBroken = [...new Set([...place.ifBroken, ...mayFailIn])].slice(0, MAX_FOLDERS)
+  if (['&&', '|', '('].includes(ending)) return { folders, ifBroken }
+
+  const all = [...new Set([...ifBroken, ...folders])]
+  const existing = all.filter(isFolder).slice(0, MAX_FOLDERS)
+  const next = existing.length > 0 ? existing : all.slice(0, 1)
+  // What follows `||` may not run at all.
+  return { folders: next, ifBroken: ending === '||' ? next : [] }
+}

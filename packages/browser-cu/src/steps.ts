@@ -53,8 +53,9 @@ export class Steps {
     const tab = this.engine.tab()
     return tab.step(async (page, signal) => {
       if (settle) await tab.settle(page, signal)
-      const observed = await this.observer.observe(page, tab.id, signal)
-      return { page: observed, image: withImage ? await screenshot(page) : undefined }
+      // First what may fail: a page's numbers must not come into force without the safety policy seeing them.
+      const image = withImage ? await screenshot(page) : undefined
+      return { page: await this.observer.observe(page, tab.id, signal), image }
     })
   }
 

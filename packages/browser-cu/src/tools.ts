@@ -1,8 +1,8 @@
 /** The tools that a model gets, each with what it does. */
 import { z } from 'zod'
 import { COMMAND_SCHEMA, runCommand } from './api/commands.ts'
-import { isWebAddress, keyCombination } from './page/input.ts'
-import { OutcomeUnknownError, reasonOf } from './results.ts'
+import { clickOn } from './page/click.ts'
+import { fieldText, isWebAddress, keyCombination } from './page/input.ts'
 import { jsonSchema, type Operation, operation, screenshot } from './steps.ts'
 
 const n = z.int().describe('Element number: the index of an element in the latest page')
@@ -41,27 +41,10 @@ const read = operation(
 
 const click = operation('Click element n, then read the page again.', { n, snapshot_id }, (steps, args) =>
   steps.act(args.snapshot_id, async (page, signal) => {
-    const { element, reader } = await steps.observer.numbered(page, args.n)
-    await element.scrollIntoViewIfNeeded({ signal })
-    const { other, newTab } = await reader.evaluate((it, aimed) => it.aim(aimed), element)
-    if (other) throw new Error(`编号 ${args.n} 的中间是另一个控件「${other}」，没有点。请点里面具体的元素。`)
-    // With the modifier, Chrome opens the link's tab in the background.
-    await element.click({ modifiers: newTab ? ['ControlOrMeta'] : [], noWaitAfter: true, signal }).catch((error) => {
-      throw clickFailure(error)
-    })
+    await clickOn(await steps.observer.numbered(page, args.n), signal)
     return { clicked: args.n }
   }),
 )
-
-/** The library's log of its tries tells what it was waiting for, and whether it came as far as the click. */
-function clickFailure(error: unknown): Error {
-  const tries = String(error)
-  if (tries.includes('performing click action')) {
-    return new OutcomeUnknownError(`点击没有得到确认，可能已经点到了。先重新读一次页面。（${reasonOf(error)}）`)
-  }
-  if (tries.includes('intercepts pointer events')) return new Error('这个元素被别的东西挡住了，没有点。')
-  return new Error(tries.includes('not enabled') ? '这个元素现在不可用，没有点。' : reasonOf(error))
-}
 
 const type = operation(
   'Focus element n and type text into it, in place of the text it has. Use browser_key for Enter.',
@@ -69,7 +52,7 @@ const type = operation(
   (steps, args) =>
     steps.act(args.snapshot_id, async (page, signal) => {
       const { element } = await steps.observer.numbered(page, args.n)
-      await element.fill(args.text, { signal })
+      await element.fill(fieldText(args.text), { signal })
       return { typed: args.text.length }
     }),
 )
@@ -80,7 +63,7 @@ const setValue = operation(
   (steps, { n, value, snapshot_id }) =>
     steps.act(snapshot_id, async (page, signal) => {
       const { element, reader } = await steps.observer.numbered(page, n)
-      await element.fill(value, { signal })
+      await element.fill(fieldText(value), { signal })
       const matches = await reader.evaluate((it, set) => it.holds(set.element, set.value), { element, value })
       return matches ? { matches } : { matches, error: '已经写入，但读回的值不一样：页面改动或拒绝了它。' }
     }),
@@ -103,8 +86,12 @@ const key = operation(
   'Press a key or combination in the page, e.g. "Enter", "Escape", "Tab", "cmd+a", "shift+Tab", "ArrowDown".',
   { key: z.string().describe('Key name, with modifiers joined by +'), snapshot_id },
   (steps, args) =>
-    steps.act(args.snapshot_id, async (page) => {
-      await page.keyboard.press(keyCombination(args.key))
+    steps.act(args.snapshot_id, async (page, signal) => {
+      const keys = keyCombination(args.key)
+      // The safety policy has judged these two by the address of the last page.
+      if (/(Enter|Space)$/.test(keys)) await steps.observer.requireLastAddress(page)
+      signal.throwIfAborted()
+      await page.keyboard.press(keys)
       return { pressed: args.key }
     }),
 )

@@ -112,9 +112,67 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect(paid()).toBe(0)
   })
 
+  test.for([
+    [
+      'turns into a payment while the click waits for it',
+      `<div onpointerover="b.disabled = false; b.textContent = '立即支付'"><button id="b" ${PAY}>商品</button></div>`,
+    ],
+    [
+      'shows a payment under the pointer',
+      `<style>div:not(:hover) button { display: none }</style><div onclick="" style="position:relative;margin:99px">商品
+        <button ${PAY} style="position:absolute;inset:0;width:100%">立即支付</button></div>`,
+    ],
+  ])('does not click what %s', async ([, html = '']) => {
+    await show(html)
+    expect((await run.click('商品')).error).toContain('「立即支付」')
+    expect(paid()).toBe(0)
+  })
+
+  test('no part of a button goes by a name of its own, even when only script makes it one', async () => {
+    const page = await show(`<body style="margin:0"><div id="d" style="padding:20px"><b>立即</b><b>支付</b></div>
+      <button ${PAY}>付款<span style="cursor:pointer">¥9</span></button> <p>${'很长的说明。'.repeat(9)}</p>
+      <script>d.addEventListener('click', () => fetch('/pay'))</script>`)
+    expect(page.elements.map(({ name }) => name)).toEqual(['付款¥9'])
+    expect((await run.call('click_point', { x: 5, y: 5 })).error).toContain('「立即支付」')
+    expect((await run.call('click_point', { x: 25, y: 30, label: '立即' })).error).toContain('「立即支付」')
+    expect((await run.call('click_point', { x: 300, y: 300 })).error).toBeUndefined()
+    expect(paid()).toBe(0)
+  })
+
+  test('sends a form only by a key, and only on the page that was seen last', async () => {
+    await show('<form method="post" action="/pay"><input title="卡号" autofocus></form>')
+    expect((await run.call('type', { n: run.n('卡号'), text: '\n' })).error).toContain('browser_key')
+    await run.click('卡号')
+    await run.command('playwright_evaluate', { expression: `history.pushState(null, '', '/checkout')` })
+    expect((await run.call('key', { key: 'Enter' })).error).toContain('browser_read')
+
+    const help = await run.open('http://help.test/', { new_tab: true })
+    await run.call('close', { tab: help.tabId })
+    expect((await run.call('key', { key: 'Enter' })).error).toContain('browser_read')
+    expect(paid()).toBe(0)
+    await run.call('read')
+    await run.call('key', { key: 'Enter' })
+    await expect.poll(paid, PATIENTLY).toBe(1)
+  })
+
+  test('ticks boxes that lie behind their decoration', async () => {
+    await show(`<style>input { position: absolute; z-index: -1; opacity: 0 }</style>
+      <p><label><input type="checkbox"><span style="display:inline-block;width:22px;height:22px"></span>记住</label>
+      <p><input type="radio" id="r"><label for="r" style="display:inline-block;padding-left:22px">同意<a href="/pay">很长的服务条款</a></label>`)
+    await run.click('记住')
+    const { page } = await run.click('同意很长的服务条款')
+    expect(page.elements).toMatchObject([{ checked: true }, { checked: true }, { role: 'link' }])
+  })
+
+  test('reads a page whose old library has changed how lists become JSON', async () => {
+    const page = await show(`<script>Array.prototype.toJSON = () => '[]'</script><button>好</button>`)
+    expect(page).toMatchObject({ body: '好', elements: [{ name: '好' }] })
+  })
+
   test('no password reaches the model, not even one that the page then shows', async () => {
     await show(`<a href="#">行 <label><input type="checkbox"><input id="p" type="password" title="密码" value="saved-secret"></label></a>
-      <button aria-labelledby="p" onclick="p.type='text'">显示</button>`)
+      <button aria-labelledby="p" onclick="p.type='text'">显示</button>
+      <input style="-webkit-text-security:disc" value="masked-secret">`)
     const answers = [await run.call('read'), await run.call('set_value', { n: run.n('密码'), value: 'typed-secret' })]
     answers.push(await run.click('显示'))
     expect(answers.map(({ error }) => error).filter(Boolean)).toEqual([])

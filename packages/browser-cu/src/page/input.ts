@@ -13,6 +13,12 @@ export function webAddress(given: string): string {
   return address
 }
 
+/** Chrome takes a line break that is put into a field by itself for Enter, and sends the form. */
+export function fieldText(given: string): string {
+  if (/^[\r\n]+$/.test(given)) throw new Error('不能只输入换行。要按回车请用 browser_key。')
+  return given
+}
+
 const NAMED_KEYS = 'Enter Escape Tab Backspace Delete Insert Space Home End PageUp PageDown'
 const KEYS = new Map<string, string>([
   ...NAMED_KEYS.split(' ').map((name) => [name.toLowerCase(), name] as const),

@@ -29,7 +29,9 @@ interface Reader {
   read(): string
   /** The element of that id in the last reading, unless it is gone or its role or name has changed. */
   find(id: number): unknown
-  /** `other` names a different control that a click on the element's middle would hit. */
+  /** The part of a check box's or radio button's label that is drawn over it, if any. */
+  decorationOf(element: unknown): unknown
+  /** `other` names what a click on the element's middle would work, when the listed name doesn't say that. */
   aim(element: unknown): { other?: string; newTab: boolean }
   elementAt(x: number, y: number): unknown
   inspect(element: unknown): Described & { tag: string }
@@ -73,7 +75,7 @@ export class Observer {
   readonly #documents = new WeakMap<Frame, FrameDocument>()
   /** The key of the document that each snapshot showed. */
   readonly #snapshots = new Map<string, string>()
-  #last?: { page: Page; listed: Map<number, { document: FrameDocument; id: number }> }
+  #last?: { page: Page; url: string; listed: Map<number, { document: FrameDocument; id: number }> }
   #lastNumber = 0
 
   /** Reads the page, whose numbers replace those of the last one. An aborted step's reading replaces nothing. */
@@ -98,7 +100,7 @@ export class Observer {
     const snapshotId = randomUUID()
     const listed = new Map(shown.map((found) => [this.#numberOf(found.document, found.id), found]))
     this.#snapshots.set(snapshotId, documentKey)
-    this.#last = { page, listed }
+    this.#last = { page, url: main.url, listed }
     const body = texts.map(({ text }) => text).join('')
     return {
       url: main.url,
@@ -120,6 +122,12 @@ export class Observer {
   async requireDocument(page: Page, snapshotId: string): Promise<void> {
     if (this.#snapshots.get(snapshotId) === (await this.#document(page.mainFrame())).key) return
     throw new Error('这个 snapshot_id 不是当前页面的，这一步没有执行。请先用 browser_read 重新读取。')
+  }
+
+  /** Fails unless the last page was this tab at the address that it has now. */
+  async requireLastAddress(page: Page): Promise<void> {
+    if (this.#last?.page === page && this.#last.url === (await page.evaluate('document.URL'))) return
+    throw new Error('当前页面已经不是最近一次读到的那一页，这一步没有执行。请先用 browser_read 重新读取。')
   }
 
   /** Fails unless the last page listed that number and its element is still what was listed. */

@@ -7,6 +7,10 @@ export default function createReader() {
   const VALUE_LIMIT = 500
   const OPTION_LIMIT = 100
   const TEXT_PIECE = 500
+  /** More than are ever shown. Describing a field takes a search of the whole document for its labels. */
+  const DESCRIBED_LIMIT = 400
+  /** Longer text is that of a card or a section, not the words on one control. */
+  const CAPTION_LIMIT = 40
   const CONTROL_ROLE =
     /^(button|link|checkbox|radio|switch|tab|menuitem\w*|option|combobox|listbox|(search|text)box|slider|spinbutton|treeitem)$/
   /** @type {Record<string, string>} */
@@ -19,7 +23,7 @@ export default function createReader() {
     range: 'slider',
   }
 
-  /** @type {WeakMap<Element, {id: number, label: string}>} */
+  /** @type {WeakMap<Element, {id: number, role: string, name: string}>} */
   const identities = new WeakMap()
   /** @type {Map<number, Element>} */
   const listed = new Map()
@@ -51,7 +55,8 @@ export default function createReader() {
 
   /** @param {Element} element */
   function isPassword(element) {
-    if (element.matches('input[type=password i], input[autocomplete$=-password i]')) passwords.add(element)
+    const masked = /disc|circle|square/.test(getComputedStyle(element).getPropertyValue('-webkit-text-security'))
+    if (masked || element.matches('input[type=password i], input[autocomplete$=-password i]')) passwords.add(element)
     return passwords.has(element)
   }
 
@@ -63,7 +68,8 @@ export default function createReader() {
     if (element.matches('a[href]')) return 'link'
     if (isEditor(element)) return 'textbox'
     if (Object.hasOwn(TAG_ROLES, element.localName)) return TAG_ROLES[element.localName] ?? ''
-    if (element.matches('html, body')) return ''
+    // A click on any part of a button works the button, whatever that part says.
+    if (element.matches('html, body, button *')) return ''
     if (element.matches('[onclick], [tabindex="0"]')) return 'generic'
     // The pointer is inherited: the outermost element that has it is the control.
     const [own, outer] = [element, parentOf(element)].map((it) => it && getComputedStyle(it).cursor === 'pointer')
@@ -139,10 +145,9 @@ export default function createReader() {
 
   /** An id means one element with one role and name. @type {(element: Element, seen: {role: string, name: string}) => number} */
   const identify = (element, { role, name }) => {
-    const label = `${role} ${name}`
     const known = identities.get(element)
-    if (known?.label === label) return known.id
-    identities.set(element, { id: ++lastId, label })
+    if (known?.role === role && known.name === name) return known.id
+    identities.set(element, { id: ++lastId, role, name })
     return lastId
   }
 
@@ -159,6 +164,32 @@ export default function createReader() {
     }
   }
 
+  /** What lies at the middle of the part of the element that is in view, where a click on it lands. @param {Element} element */
+  function hitOn(element) {
+    const { left, top, right, bottom } = element.getClientRects()[0] ?? element.getBoundingClientRect()
+    /** @type {(from: number, to: number, size: number) => number} */
+    const middle = (from, to, size) => (Math.max(from, 0) + Math.min(to, size)) / 2
+    return innermostAt(middle(left, right, innerWidth), middle(top, bottom, innerHeight))
+  }
+
+  /** Also across shadow roots. @type {(element: Element | null, outer: Element) => boolean} */
+  const isWithin = (element, outer) => !!element && (element === outer || isWithin(parentOf(element), outer))
+
+  /**
+   * Script can make a button of any box without a sign of it. So outside the known controls, the few words of the
+   * widest box around the element count as its name, but never all the text of a section.
+   * @param {Element} element
+   */
+  function captionAround(element) {
+    let caption = ''
+    for (let it = /** @type {Element | null} */ (element); it && !it.matches('html, body'); it = parentOf(it)) {
+      const words = nameOf(it)
+      if (words.length > CAPTION_LIMIT) break
+      if (words.includes(caption)) caption = words
+    }
+    return caption
+  }
+
   /** What a click on this element works. @param {Element} element */
   function controlAround(element) {
     for (let it = /** @type {Element | null} */ (element); it; it = parentOf(it)) {
@@ -169,12 +200,11 @@ export default function createReader() {
   }
 
   function read() {
-    /** @type {object[]} */
-    const elements = []
+    /** @type {{node: Element, distance: number}[]} */
+    const controls = []
     /** @type {{text: string, distance: number}[]} */
     const texts = []
     const range = document.createRange()
-    listed.clear()
 
     /** @type {(node: Node, visible: boolean) => void} */
     const visit = (node, visible) => {
@@ -197,12 +227,7 @@ export default function createReader() {
       if (!isLaidOut(node, style)) return
       const shown = style.visibility === 'visible'
       const box = shown && roleOf(node) ? node.getBoundingClientRect() : undefined
-      if (box && box.width > 0 && box.height > 0) {
-        const element = describe(node)
-        const id = identify(node, element)
-        listed.set(id, node)
-        elements.push({ id, distance: distance(box.top, box.bottom), element })
-      }
+      if (box && box.width > 0 && box.height > 0) controls.push({ node, distance: distance(box.top, box.bottom) })
       const gap =
         node.localName === 'br' || !/^(inline|contents|table-cell)/.test(style.display)
           ? '\n'
@@ -218,7 +243,24 @@ export default function createReader() {
       separate()
     }
     visit(document.body ?? document.documentElement, true)
-    return JSON.stringify({ url: document.URL, title: tidy(document.title, VALUE_LIMIT), elements, texts })
+
+    const near = new WeakSet(controls.toSorted((a, b) => a.distance - b.distance).slice(0, DESCRIBED_LIMIT))
+    listed.clear()
+    const elements = controls
+      .filter((control) => near.has(control))
+      .map(({ node, distance }) => {
+        const element = describe(node)
+        const id = identify(node, element)
+        listed.set(id, node)
+        return { id, distance, element }
+      })
+    const reading = { url: document.URL, title: tidy(document.title, VALUE_LIMIT), elements, texts }
+    return JSON.stringify(reading, untouched)
+  }
+
+  /** Undoes the `toJSON` that older libraries give to every list. @this {Record<string, unknown>} @param {string} key */
+  function untouched(key) {
+    return this[key]
   }
 
   return {
@@ -229,11 +271,19 @@ export default function createReader() {
       return element?.isConnected && identify(element, describe(element)) === id ? element : null
     },
     /** @param {Element} element */
+    decorationOf(element) {
+      const hit = element.matches('input:is([type=checkbox i], [type=radio i])') ? hitOn(element) : null
+      return hit && hit !== element && controlAround(hit) === element ? hit : null
+    },
+    /** @param {Element} element */
     aim(element) {
-      const { left, top, width, height } = element.getClientRects()[0] ?? element.getBoundingClientRect()
-      const hit = innermostAt(left + width / 2, top + height / 2)
-      const control = hit && element.contains(hit) ? controlAround(hit) : element
-      const other = element.contains(control) && !nameOf(element).includes(nameOf(control))
+      const listedName = identities.get(element)?.name ?? ''
+      const hit = hitOn(element)
+      const inner = hit && controlAround(hit)
+      const control = inner && isWithin(inner, element) ? inner : element
+      // Under the pointer a card often shows more of itself.
+      const isCard = control === element && listedName.length > CAPTION_LIMIT
+      const other = !isCard && !listedName.includes(nameOf(control))
       return { other: other ? nameOf(control) : undefined, newTab: !!element.closest('a[href][target=_blank]') }
     },
     /** @type {(x: number, y: number) => Element | null} */
@@ -241,11 +291,12 @@ export default function createReader() {
       const element = innermostAt(x, y)
       return element && controlAround(element)
     },
-    /** Outside any control, only words right at the point make a name: not all the text of a page. @param {Element} element */
+    /** @param {Element} element */
     inspect(element) {
       const worded = [...element.childNodes].some((child) => child instanceof Text && child.data.trim())
-      const named = roleOf(element) || worded || element.childElementCount === 0
-      return { ...describe(element), ...(named ? {} : { name: '' }), tag: element.localName }
+      const own = roleOf(element) || worded ? nameOf(element) : ''
+      const name = roleOf(element) && own ? own : captionAround(element) || own
+      return { ...describe(element), name, tag: element.localName }
     },
     /** @type {(element: Element, value: string) => boolean} */
     holds: (element, value) => tidy(contentOf(element), Infinity) === tidy(value, Infinity),

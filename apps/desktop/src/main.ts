@@ -97,6 +97,8 @@ function reportFatalErrors({ shellLog, mainWindow }: Shell): void {
     console.error(`DESKTOP ${kind} ${messageOf(error)}`)
     mainWindow.current?.webContents.executeJavaScript(problemBannerScript({ logPath: shellLog.path })).catch(() => {})
   }
+  // Output that nobody reads any more fails at every write, and the report of that failure would be the next write.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
   process.on('uncaughtException', reporter('uncaughtException'))
   process.on('unhandledRejection', reporter('unhandledRejection'))
 }

@@ -38,6 +38,12 @@ export class ShellProcess {
     return value
   }
 
+  /** As when the terminal is closed, or the program that read the output has ended. */
+  stopReading(): void {
+    this.#child.stdout?.destroy()
+    this.#child.stderr?.destroy()
+  }
+
   stop(signal: NodeJS.Signals = 'SIGTERM'): Promise<number | null> {
     this.#child.kill(signal)
     return this.exited

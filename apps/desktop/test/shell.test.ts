@@ -108,6 +108,7 @@ describe.skipIf(lacks('chromium'))('the desktop application', SCENARIO, () => {
       [`linkPreview('${url}/short')`, { url: `${url}/post`, title: 'T', site: '' }],
       [`linkPreview('file:///etc/passwd')`, 'failed: 只支持 http(s) 网址'],
       [`showItemInFolder('/etc')`, 'failed: 文件不在家目录内'],
+      [`openFile('~/\\0.pdf')`, expect.stringMatching(/^failed: The argument 'path'/)],
       ['pathForFile({})', ''],
       ['voiceModel()', { ready: false, model: 'Qwen3-ASR 0.6B', bytes: 1_019_141_728 }],
       [`transcribe('noise')`, 'failed: 语音识别需要 16 位 PCM 的 WAV 音频'],
@@ -154,6 +155,23 @@ describe.skipIf(lacks('chromium'))('the desktop application', SCENARIO, () => {
       ])
     },
   )
+
+  test('goes on, and still stops, when nobody reads its output any more', async () => {
+    const dataDir = temporaryFolder()
+    onTestFinished(lockDataFolder(dataDir).release)
+    const shell = await started(dataDir)
+    onTestFinished(() => void shell.stop('SIGKILL'))
+    const log = () => readFileSync(join(dataDir, 'logs', 'desktop.log'), 'utf8')
+    shell.stopReading()
+
+    // Without a server each of these ends as an unhandled failure, which is also printed.
+    for (const count of [1, 2, 3]) {
+      await ask(shell, `log('error', 'lost')`)
+      await eventually(() => expect(log().match(/unhandledRejection:/g)).toHaveLength(count))
+      expect(log().includes('EPIPE')).toBe(false)
+    }
+    expect(await shell.stop()).toBe(0)
+  })
 
   test("a self-test that fails says so, and puts the user's mcp.json back", async () => {
     const { dataDir } = await newInstallation()

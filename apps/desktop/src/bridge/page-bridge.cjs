@@ -31,7 +31,7 @@ const REQUESTS = [
 ]
 
 /** What Electron puts before a handler's failure. The page shows the message to the user. */
-const FAILURE_PREFIX = /^Error invoking remote method '[^']*': (?:\w*Error: )?/
+const FAILURE_PREFIX = /^Error invoking remote method '[^']*': (?:\w*Error(?: \[\w+\])?: )?/
 
 /** @type {(name: string) => (...args: unknown[]) => Promise<unknown>} */
 const request =

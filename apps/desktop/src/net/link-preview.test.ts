@@ -31,6 +31,10 @@ test.for<[string, object]>([
   ['<link rel=icon href="http://site.test/i">', { icon: 'https://site.test/favicon.ico' }],
   ['<link rel="shortcut ICON" href=/1><link rel=icon href=/2>', { icon: 'https://site.test/1' }],
   ['<link rel=icon href=/1><link rel=apple-touch-icon href=/2>', { icon: 'https://site.test/2' }],
+  [
+    ['/1', '/2', 'data:,'].map((href) => `<link rel=apple-touch-icon href=${href}>`).join(''),
+    { icon: 'https://site.test/2' },
+  ],
 ])('reads a page (%#)', ([page, expected]) => {
   expect(parsePreview(page, 'https://site.test/post/1')).toMatchObject(expected)
 })
@@ -46,6 +50,16 @@ test.for(['<meta ', 'a', ' ', '<title', '<title>', '<meta a="', "a='", '&#', '&a
     expect(process.cpuUsage(start).user / 1000).toBeLessThan(3000)
   },
 )
+
+test.for([
+  ['icons', '<link rel=apple-touch-icon href=#>'.repeat(15_000)],
+  ['icons that lead nowhere', '<link rel=icon href=//[>'.repeat(21_000)],
+  ['a host name', `<meta name=og:image content=//a${'\u0301'.repeat(120_000)}${'\u0316'.repeat(120_000)}>`],
+] as const)('a page full of %s is read at once, however long its address', ([, page]) => {
+  const start = process.cpuUsage()
+  parsePreview(page, `https://site.test/${'a/./'.repeat(4000)}`)
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000)
+})
 
 test.for([
   ['/文章?q=a b', 'next=https%253A%252F%252Fsite.test%252F%25E6%2596%2587%25E7%25AB%25A0', true],
@@ -82,6 +96,7 @@ test.for<[string, () => Response, number]>([
   ['too many requests', status(429), 2],
   ['a character that is none', html('<title>&#x110000;</title>'), 2],
   ['a redirect to a file', redirect('file:///etc/passwd'), 2],
+  ['a redirect to an endless address', redirect(`/b?${'a=1&'.repeat(50_000)}`), 2],
   ['a redirect to itself', redirect('/a'), 42],
 ])('%s has no title, and costs so many requests when asked for twice', async ([, answer, requests]) => {
   const { preview, asked } = web({ 'https://site.test/a': answer })

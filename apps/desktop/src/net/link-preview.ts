@@ -8,6 +8,8 @@ import { isReturnAddressRedirect, isSiteRoot } from './return-address.ts'
 /** For one page: all its hops and its body. */
 const TIME_LIMIT_MS = 8000
 const MAX_REDIRECTS = 20
+/** The client takes far longer ones, and the test for a return address compares two, parameter by parameter. */
+const MAX_LOCATION_LENGTH = 16_384
 const MAX_PAGE_BYTES = 512 * 1024
 const CHARSET_SEARCH_BYTES = 4096
 const CACHE_SIZE = 200
@@ -82,6 +84,7 @@ async function followRedirects(url: string, fetchHop: typeof fetch) {
     const location = response.status >= 300 && response.status < 400 && response.headers.get('location')
     if (!location) return { response, finalUrl }
     await discardBody(response)
+    if (location.length > MAX_LOCATION_LENGTH) break
     finalUrl = new URL(location, finalUrl).href
   }
   throw new Error('The redirects lead to no web page')

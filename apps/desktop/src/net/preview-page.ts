@@ -13,12 +13,17 @@ export interface LinkPreview {
   icon?: string
 }
 
+/** Resolving takes as long as the page's own address, and for a host name the square of its length. */
+const MAX_ICONS_TRIED = 16
+const MAX_ADDRESS_LENGTH = 4096
+
 const NAMED_REFERENCES = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }))
 
 /** Raises when the title or the site's name refers to a character that doesn't exist. */
 export function parsePreview(html: string, url: string): LinkPreview {
   const meta = new Map<string, string>()
-  let icon: string | undefined
+  const touchIcons: string[] = []
+  const icons: string[] = []
   for (const { tag, attributes } of metaAndLinkTags(html)) {
     if (tag === 'meta') {
       const key = (attributes.get('property') ?? attributes.get('name'))?.toLowerCase()
@@ -26,17 +31,19 @@ export function parsePreview(html: string, url: string): LinkPreview {
       if (key && content !== undefined && !meta.has(key)) meta.set(key, content)
     } else {
       const rel = attributes.get('rel')?.toLowerCase().split(/\s+/) ?? []
-      const preferred = rel.includes('apple-touch-icon') || (rel.includes('icon') && !icon)
-      if (preferred) icon = secureAddress(attributes.get('href'), url) ?? icon
+      const href = attributes.get('href') ?? ''
+      if (rel.includes('apple-touch-icon')) touchIcons.push(href)
+      else if (rel.includes('icon')) icons.push(href)
     }
   }
+  const bestIcons = [...touchIcons.reverse(), ...icons].slice(0, MAX_ICONS_TRIED)
 
   return {
     url,
     title: head(decode(meta.get('og:title') || meta.get('twitter:title') || titleOf(html)), 200),
     site: head(decode(meta.get('og:site_name') ?? ''), 80),
     image: secureAddress(meta.get('og:image') || meta.get('og:image:url') || meta.get('twitter:image'), url),
-    icon: icon ?? secureAddress('/favicon.ico', url),
+    icon: [...bestIcons, '/favicon.ico'].map((href) => secureAddress(href, url)).find(Boolean),
   }
 }
 
@@ -74,8 +81,9 @@ function decode(text: string): string {
 function secureAddress(value: string | undefined, base: string): string | undefined {
   try {
     const text = decode(value ?? '')
+    if (!text || text.length > MAX_ADDRESS_LENGTH) return undefined
     const address = new URL(text, base)
-    return text && address.protocol === 'https:' ? address.href : undefined
+    return address.protocol === 'https:' ? address.href : undefined
   } catch {
     return undefined
   }

@@ -3,9 +3,15 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../server/test/config.ts'
 import { blankWindows } from '../../test/blank-windows.ts'
+import { desktopStandIns } from '../../test/chromium/stand-ins.ts'
 import { cardOpener } from './card.ts'
 import { relaunchArguments } from './deep-links.ts'
-import { canReadFullDisk, type SettingsOpenerOptions, settingsOpener } from './permissions.ts'
+import {
+  canReadFullDisk,
+  createPermissionRequester,
+  type SettingsOpenerOptions,
+  settingsOpener,
+} from './permissions.ts'
 
 function opener(changes: Partial<SettingsOpenerOptions> = {}) {
   const seen: string[] = []
@@ -63,6 +69,15 @@ test('the card stays on the screen, replaces the last one, and closes after the 
   vi.advanceTimersByTime(1200)
   expect(card?.isDestroyed()).toBe(true)
   expect(replaced?.sent).not.toHaveBeenCalled()
+})
+
+test.for([
+  ['darwin', false],
+  ['linux', true],
+] as const)('on %s, a screen that the system denies counts as granted: %s', async ([platform, screenRecording]) => {
+  const systemPreferences = { ...desktopStandIns.systemPreferences, getMediaAccessStatus: () => 'denied' as const }
+  const request = createPermissionRequester({ framework: { systemPreferences }, platform })
+  expect(await request()).toEqual({ accessibility: true, screenRecording })
 })
 
 test('the first privacy database that exists decides on full disk access', () => {

@@ -3,7 +3,7 @@ import { closeSync, openSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { hasCode } from '@assistant/server/core/util/error-code'
-import type { SystemPreferences, SystemShell } from '../framework.ts'
+import type { Framework, SystemPreferences, SystemShell } from '../framework.ts'
 
 export const PERMISSIONS = {
   accessibility: { pane: 'Privacy_Accessibility', label: '辅助功能' },
@@ -27,6 +27,20 @@ export function readComputerPermissions(preferences: SystemPreferences) {
     accessibility: preferences.isTrustedAccessibilityClient(false),
     screenRecording: preferences.getMediaAccessStatus('screen') === 'granted',
   }
+}
+
+/** Makes the query for those two that can be asked on any system: only macOS has them to withhold. */
+export function createPermissionRequester({
+  framework,
+  platform = process.platform,
+}: {
+  framework: Pick<Framework, 'systemPreferences'>
+  platform?: NodeJS.Platform
+}) {
+  return async () =>
+    platform === 'darwin'
+      ? readComputerPermissions(framework.systemPreferences)
+      : { accessibility: true, screenRecording: true }
 }
 
 /** There is no query for it, but only full disk access opens a privacy database. The first that exists decides. */

@@ -8,7 +8,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { isRecord } from '@assistant/server/core/util/json'
 import type { PageSession } from '../backend/session.ts'
 import { APP_ORIGIN } from '../window/addresses.ts'
-import type { PageResponse } from './page.ts'
+import { type PageResponse, poll } from './page.ts'
 import { type SelfTest, signIn } from './self-test.ts'
 
 /** Written out, not taken from the bridge script: a member more is a way more out of the sandbox. */
@@ -87,5 +87,6 @@ export async function checkScheme({ page, launch, check }: SelfTest): Promise<vo
 export async function checkWindowState({ page: { window }, windowState, check }: SelfTest): Promise<void> {
   windowState.note({ version: 1, normalBounds: window.getNormalBounds(), isMaximized: window.isMaximized() })
   await sleep(500)
-  check('window-state file written', existsSync(windowState.path), windowState.path)
+  // The write waits for the disk, which on a busy machine takes longer.
+  check('window-state file written', await poll(() => existsSync(windowState.path), Boolean, 20), windowState.path)
 }

@@ -58,6 +58,7 @@ async function launchBrowser(schemeHandler: SchemeHandler): Promise<BrowserConte
   const browser = await chromium.launch({
     executablePath: execSync('command -v chromium', { encoding: 'utf8' }).trim(),
     args: [`--proxy-server=127.0.0.1:${await startProxy(schemeHandler)}`, '--proxy-bypass-list=<-loopback>'],
+    handleSIGHUP: false,
     handleSIGINT: false,
     handleSIGTERM: false,
   })

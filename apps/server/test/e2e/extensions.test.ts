@@ -8,7 +8,17 @@ import { folderWith, gitHubStandIn, serverProgram, skillFile } from '../extensio
 import { remoteServer } from '../mcp-servers.ts'
 import { lacks } from '../programs.ts'
 import type { Answer } from '../provider.ts'
-import { calling, model, newInstallation, SCENARIO, shownIn, startAndSignIn, type User } from './user.ts'
+import {
+  calling,
+  DATABASES,
+  model,
+  newInstallation,
+  newInstallationOn,
+  SCENARIO,
+  shownIn,
+  startAndSignIn,
+  type User,
+} from './user.ts'
 
 const QUIET = { MEMORY_EXTRACTION: 'false' }
 const KEY = 'typed-into-the-card'
@@ -89,40 +99,56 @@ test.skipIf(lacks('git', 'npm'))(
   },
 )
 
-test('skills are taught and imported, and a task waits for the key of an imported server', SCENARIO, async () => {
-  const remote = await remoteServer({ key: KEY })
-  const home = folderWith({
-    '.codex/config.toml': `[mcp_servers.maps]\nurl = "${remote.url}"\nbearer_token_env_var = "MAPS_TOKEN"`,
-    '.claude/skills/pdf/SKILL.md': skillFile('pdf'),
-  })
-  const [chat, task]: [Answer[], Answer[]] = [[], []]
-  const provider = await model((request) => (isForTask(request) ? task : chat).shift() ?? '好了')
-  const user = await startAndSignIn(await newInstallation({ ...provider.env, ...QUIET, HOME: home }))
-  const events = await user.events()
-  const [maps, pdf] = (await candidatesOf(user, 'import')).filter(({ source }) => source.startsWith(home))
-  await user.call('POST', `/extensions/candidates/${pdf?.id}/install`, {})
+test.for(DATABASES)(
+  'skills are taught, imported and edited, and a task waits for a key (%s)',
+  SCENARIO,
+  async (database, context) => {
+    const remote = await remoteServer({ key: KEY })
+    const home = folderWith({
+      '.codex/config.toml': `[mcp_servers.maps]\nurl = "${remote.url}"\nbearer_token_env_var = "MAPS_TOKEN"`,
+      '.claude/skills/pdf/SKILL.md': skillFile('pdf'),
+    })
+    const [chat, task]: [Answer[], Answer[]] = [[], []]
+    const provider = await model((request) => (isForTask(request) ? task : chat).shift() ?? '好了')
+    const user = await startAndSignIn(
+      await newInstallationOn(database, context, { ...provider.env, ...QUIET, HOME: home }),
+    )
+    const events = await user.events()
+    const [maps, pdf] = (await candidatesOf(user, 'import')).filter(({ source }) => source.startsWith(home))
+    await user.call('POST', `/extensions/candidates/${pdf?.id}/install`, {})
 
-  const weekly = { name: '周报', description: '写周报时', body: '先写结论' }
-  chat.push(calling('save_skill', weekly))
-  await user.page('one').say('以后都这样写周报')
-  chat.push(calling('read_skill', { id: '周报' }))
-  const page = user.page('two')
-  await page.say('写周报')
-  expect(page.resultOf('read_skill')).toEqual({ id: '周报', ...weekly })
-  expect(shownIn(provider.requests.at(-2))).toMatch(/写周报时.*package:\w{24}/)
+    if (process.platform === 'linux') {
+      await expect(candidatesOf(user, 'inspect', { source: '/proc/self/environ' })).rejects.toThrow('answered 422')
+    }
 
-  task.push(
-    calling('install_extension', { candidateId: maps?.id }),
-    calling('call_tool', { service: 'maps', tool: 'echo', args: {} }),
-    finishing('装好了'),
-  )
-  const { id } = await user.call<Task>('POST', '/agent/tasks', { prompt: '装上地图' })
-  await events.sees('task.updated', { id, status: 'waiting_input' })
-  await events.sees('proactive.message')
-  const messages = await user.messages(String(events.of('proactive.message')[0]?.threadId))
-  expect(messages.at(-1)?.metadata).toMatchObject({ connectionInstallation: { requirements: ['MAPS_TOKEN'] } })
-  await user.call('POST', `/extensions/candidates/${maps?.id}/install`, { fields: { MAPS_TOKEN: KEY } })
-  await events.sees('task.updated', { id, status: 'succeeded' })
-  expect(remote.calls).toHaveLength(1)
-  await user.stopServer()
-})
+    const weekly = { name: '周报', description: '写周报时', body: '先写结论' }
+    chat.push(calling('save_skill', weekly))
+    await user.page('one').say('以后都这样写周报')
+    chat.push(calling('read_skill', { id: '周报' }))
+    const page = user.page('two')
+    await page.say('写周报')
+    expect(page.resultOf('read_skill')).toEqual({ id: '周报', ...weekly })
+    expect(shownIn(provider.requests.at(-2))).toMatch(/写周报时.*package:\w{24}/)
+
+    const [{ id: packageId = '', path = '' } = {}] = await installedOf(user)
+    chat.push(calling('save_skill', { ...weekly, id: `package:${packageId}` }))
+    await page.say('把 pdf 那个做法改成这样')
+    expect(readFileSync(join(path, 'SKILL.md'), 'utf8')).toMatch(/license: MIT\n---\n先写结论/)
+    expect(await installedOf(user)).toMatchObject([{ name: weekly.name, modifiedAt: expect.any(String) }])
+
+    task.push(
+      calling('install_extension', { candidateId: maps?.id }),
+      calling('call_tool', { service: 'maps', tool: 'echo', args: {} }),
+      finishing('装好了'),
+    )
+    const { id } = await user.call<Task>('POST', '/agent/tasks', { prompt: '装上地图' })
+    await events.sees('task.updated', { id, status: 'waiting_input' })
+    await events.sees('proactive.message')
+    const messages = await user.messages(String(events.of('proactive.message')[0]?.threadId))
+    expect(messages.at(-1)?.metadata).toMatchObject({ connectionInstallation: { requirements: ['MAPS_TOKEN'] } })
+    await user.call('POST', `/extensions/candidates/${maps?.id}/install`, { fields: { MAPS_TOKEN: KEY } })
+    await events.sees('task.updated', { id, status: 'succeeded' })
+    expect(remote.calls).toHaveLength(1)
+    await user.stopServer()
+  },
+)

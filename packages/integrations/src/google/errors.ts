@@ -32,3 +32,10 @@ export class RecurringEventError extends Error {
 
 /** A mail's content is larger or deeper than is read. Its sender decides that, so any stranger can cause it. */
 export class MailLimitError extends Error {}
+
+/** Google has answered a read, but with too much, or with something else than JSON. */
+export class UnreadableAnswerError extends Error {
+  constructor() {
+    super('Google returned an invalid or oversized response')
+  }
+}

@@ -1,20 +1,62 @@
-import { type DefaultTreeAdapterTypes, defaultTreeAdapter, parseFragment } from 'parse5'
+import { type DefaultTreeAdapterTypes, defaultTreeAdapter, parseFragment, type Token, Tokenizer } from 'parse5'
 
 type Node = DefaultTreeAdapterTypes.ChildNode
 
 const names = (list: string) => new Set(list.split(' '))
 // A fragment has no head: the parser drops that tag and keeps its title.
-const SKIPPED = names('script style head title template noscript iframe object svg math')
+const SKIPPED = names('script style title template noscript iframe object svg math')
 const BLOCKS = names(
   'address article aside blockquote div footer form h1 h2 h3 h4 h5 h6 header hr li main ol p pre section table tr ul',
 )
 const CELLS = names('td th')
 
-/** What a reader would see of an HTML mail, as plain text. */
+/** Browsers stop nesting here too. */
+const MAX_DEPTH = 512
+/** The parser opens unclosed tags again in each paragraph, so a few kilobytes can make millions of elements. */
+const MIN_CHARS_PER_ELEMENT = 4
+const SPARE_ELEMENTS = 100
+
+class CostlyMarkupError extends Error {}
+
+/** What a reader would see of an HTML mail, as plain text. Whatever the sender writes, the time grows with its length. */
 export function htmlToText(html: string): string {
+  const tree = treeOf(html)
+  return (tree ? piecesOfTree(tree) : piecesOfTags(html))
+    .join('')
+    .replace(/[\t \u00a0]+/g, ' ')
+    .replace(/ ?\n ?/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+}
+
+/** `undefined` for one that is too deep or too large: building it would freeze the server, or fill its memory. */
+function treeOf(html: string): Node[] | undefined {
+  let depth = 0
+  let elementsLeft = html.length / MIN_CHARS_PER_ELEMENT + SPARE_ELEMENTS
+  const treeAdapter: typeof defaultTreeAdapter = {
+    ...defaultTreeAdapter,
+    createElement(...element) {
+      if (--elementsLeft < 0) throw new CostlyMarkupError()
+      return defaultTreeAdapter.createElement(...element)
+    },
+    onItemPush() {
+      if (++depth > MAX_DEPTH) throw new CostlyMarkupError()
+    },
+    onItemPop() {
+      depth--
+    },
+  }
+  try {
+    return parseFragment(html, { treeAdapter }).childNodes
+  } catch (error) {
+    if (error instanceof CostlyMarkupError) return undefined
+    throw error
+  }
+}
+
+function piecesOfTree(tree: Node[]): string[] {
   const pieces: string[] = []
-  // No recursion: the sender chooses how deep the markup is.
-  const pending: (Node | string)[] = parseFragment(html).childNodes.toReversed()
+  const pending: (Node | string)[] = tree.toReversed()
   for (let next = pending.pop(); next !== undefined; next = pending.pop()) {
     if (typeof next === 'string') pieces.push(next)
     else if (defaultTreeAdapter.isTextNode(next)) pieces.push(next.value)
@@ -27,9 +69,34 @@ export function htmlToText(html: string): string {
     }
   }
   return pieces
-    .join('')
-    .replace(/[\t \u00a0]+/g, ' ')
-    .replace(/ ?\n ?/g, '\n')
-    .replace(/\n{3,}/g, '\n\n')
-    .trim()
+}
+
+/** The same without a tree, so only tags that are written count, and none that they imply. */
+function piecesOfTags(html: string): string[] {
+  const pieces: string[] = []
+  let skipping: string | undefined
+  const add = (piece: string) => void (skipping || pieces.push(piece))
+  const addEdge = (tag: string) => add(tag === 'br' || BLOCKS.has(tag) ? '\n' : CELLS.has(tag) ? '\t' : '')
+  const addText = ({ chars }: Token.CharacterToken) => add(chars)
+  const ignore = () => {}
+  new Tokenizer(
+    {},
+    {
+      onStartTag({ tagName, selfClosing }) {
+        if (SKIPPED.has(tagName) && !selfClosing) skipping ??= tagName
+        addEdge(tagName)
+      },
+      onEndTag({ tagName }) {
+        if (tagName === skipping) skipping = undefined
+        addEdge(tagName)
+      },
+      onCharacter: addText,
+      onWhitespaceCharacter: addText,
+      onNullCharacter: ignore,
+      onComment: ignore,
+      onDoctype: ignore,
+      onEof: ignore,
+    },
+  ).write(html, true)
+  return pieces
 }

@@ -1,4 +1,5 @@
 /** From Gmail's message resource, a tree of MIME parts, to the system's mail record. */
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AttachmentReference, MailMessage } from '@assistant/domain/mail'
 import { z } from 'zod'
 import { parseAddressList } from './addresses.ts'
@@ -49,7 +50,7 @@ export async function mapMessage(message: GmailMessage, fetchPart: FetchPart): P
   }
 
   const outline = outlineOf(message)
-  const texts = plain.length > 0 || html.length === 0 ? plain : html.map((await import('./html-text.ts')).htmlToText)
+  const texts = plain.length > 0 || html.length === 0 ? plain : await readable(html)
   const body = texts.length > 0 ? texts.join('\n\n') : outline.body
   checkTextSize(body.length)
   return { ...outline, body, attachments }
@@ -115,6 +116,17 @@ async function bytesOf({ body }: GmailPart, fetchPart: FetchPart): Promise<Uint8
   const bytes = await fetchPart(body.attachmentId)
   checkTextSize(bytes.length)
   return bytes
+}
+
+/** A mail may have many parts, and the server has other things to do in between. */
+async function readable(htmlParts: string[]): Promise<string[]> {
+  const { htmlToText } = await import('./html-text.ts')
+  const texts: string[] = []
+  for (const html of htmlParts) {
+    await nextTurn()
+    texts.push(htmlToText(html))
+  }
+  return texts
 }
 
 function checkTextSize(size: number): void {

@@ -9,6 +9,7 @@ const text = (mimeType: string, content: string | Uint8Array, charset = '') => (
 const plain = (content: string) => text('text/plain', content)
 const html = (content: string) => text('text/html', content)
 const nested = (levels: number): object => (levels === 0 ? plain('deep') : { parts: [nested(levels - 1)] })
+const unclosedTags = (count: number) => Array.from({ length: count }, (_, index) => `<b id=${index}>`).join('')
 const message = (payload: object, id = 'm') => ({ id, threadId: 't', snippet: 'a &LT;&#x62;&#62; &#xD800;', payload })
 const SNIPPET = 'a <b> &#xD800;'
 
@@ -70,6 +71,11 @@ describe('content', () => {
     ],
     ['a table', html('<table><tr><td>a<td>b<tr><td>c</table>'), 'a b\n\nc'],
     ['200,000 nested tags', html(`first${'<div>'.repeat(200_000)}last`), 'first\n\nlast'],
+    [
+      'tags that the parser would open again a hundred million times',
+      html(`<style>p{}</style><p>a &amp; b${unclosedTags(500)}${'<p> '.repeat(250_000)}<table><td>c<td>d`),
+      'a & b\n\nc d',
+    ],
   ])('%s', async (_, payload, body) => {
     expect(await read(payload)).toMatchObject({ body })
   })
@@ -123,6 +129,15 @@ describe('the listing', () => {
     const client = inbox({ bad: payload, gone: new Response(null, { status: 404 }), good: plain('hello') })
     expect(await client.listMail()).toMatchObject([{ body: SNIPPET }, { body: 'hello' }])
     await expect(read(payload)).rejects.toThrow('limit')
+  })
+
+  test('nor does a mail that is too large to be fetched whole', async () => {
+    const { client } = clientOver(({ url }) => {
+      if (url.pathname.endsWith('/messages')) return { messages: [{ id: 'm' }] }
+      const parts = url.searchParams.get('format') === 'full' ? Array(16).fill(plain('x'.repeat(750_000))) : []
+      return message({ headers: headerList({ Subject: 'large' }), parts })
+    })
+    expect(await client.listMail()).toMatchObject([{ subject: 'large', body: SNIPPET }])
   })
 
   test('it ends after 30, and a failure of Google is not taken for a deleted mail', async () => {

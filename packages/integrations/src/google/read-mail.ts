@@ -1,7 +1,7 @@
 import type { MailMessage } from '@assistant/domain/mail'
 import { z } from 'zod'
 import { decodeBase64Url } from './decoding.ts'
-import { GoogleApiError, MailLimitError } from './errors.ts'
+import { GoogleApiError, MailLimitError, UnreadableAnswerError } from './errors.ts'
 import { type GmailMessage, gmailMessageSchema, mapMessage, outlineOf } from './message.ts'
 import { checkedResourceId, GMAIL, type GoogleRequest, MAX_ATTACHMENT_BYTES } from './request.ts'
 
@@ -58,11 +58,15 @@ export function checkAttachmentSize(bytes: number): void {
 }
 
 async function listedMail(request: GoogleRequest, id: string): Promise<MailMessage> {
-  const message = gmailMessageSchema.parse(await request(`${messageUrl(id)}?format=full`))
-  return wholeMail(request, message).catch((error: unknown) => {
-    if (error instanceof MailLimitError) return outlineOf(message)
-    throw error
-  })
+  const read = async (format: string) => gmailMessageSchema.parse(await request(`${messageUrl(id)}?format=${format}`))
+  let message: GmailMessage | undefined
+  try {
+    message = await read('full')
+    return await wholeMail(request, message)
+  } catch (error) {
+    if (!(error instanceof MailLimitError || error instanceof UnreadableAnswerError)) throw error
+    return outlineOf(message ?? (await read('metadata')))
+  }
 }
 
 function wholeMail(request: GoogleRequest, message: GmailMessage): Promise<MailMessage> {

@@ -1,6 +1,6 @@
 /** What every call to Google goes through: bounded in time and size, never redirected, never repeated. */
 import { z } from 'zod'
-import { GoogleApiError, OutcomeUnknownError } from './errors.ts'
+import { GoogleApiError, OutcomeUnknownError, UnreadableAnswerError } from './errors.ts'
 
 export const GMAIL = 'https://gmail.googleapis.com/gmail/v1/users/me'
 export const CALENDAR = 'https://www.googleapis.com/calendar/v3'
@@ -31,8 +31,8 @@ const refusalSchema = z.object({ error: z.object({ message: z.string() }) })
 export function requester({ fetch: fetcher = fetch, getAccessToken }: GoogleClientOptions): GoogleRequest {
   return async (url, method = 'GET', body, headers = {}) => {
     const write = method !== 'GET'
-    const lost = (readFailure: string) => () => {
-      throw write ? new OutcomeUnknownError() : new Error(readFailure)
+    const lost = (readFailure: Error) => {
+      throw write ? new OutcomeUnknownError() : readFailure
     }
 
     const token = await getAccessToken()
@@ -49,7 +49,7 @@ export function requester({ fetch: fetcher = fetch, getAccessToken }: GoogleClie
       body: body && JSON.stringify(body),
       redirect: 'error',
       signal: AbortSignal.timeout(TIMEOUT_MS),
-    }).catch(lost('Could not reach Google; check the connection and try again'))
+    }).catch(() => lost(new Error('Could not reach Google; check the connection and try again')))
 
     if (write && (response.status === 408 || response.status >= 500)) {
       await response.body?.cancel().catch(() => {})
@@ -57,7 +57,7 @@ export function requester({ fetch: fetcher = fetch, getAccessToken }: GoogleClie
     }
     if (!response.ok) throw await refusal(response)
     if (method === 'DELETE' && response.status === 204) return undefined
-    return readCappedJson(response).catch(lost('Google returned an invalid or oversized response'))
+    return readCappedJson(response).catch(() => lost(new UnreadableAnswerError()))
   }
 }
 

@@ -5,14 +5,13 @@
 import { unescape as percentDecode } from 'node:querystring'
 import { REFERENCE, withBareReferences } from '#core/secrets/notation.ts'
 import { holdsUrl } from '#core/secrets/server-config.ts'
-import { escapePattern } from '#core/util/pattern.ts'
 import { isLocal, type McpEntry } from '../mcp/config/entries.ts'
 import { looksOpen } from '../mcp/config/placeholders.ts'
 
 /** By the requirement's name, which a stranger chose: it may be "constructor". */
 export type Values = ReadonlyMap<string, string>
 
-const PLACEHOLDER = new RegExp(`${REFERENCE.source}|<([^>]+)>`, 'g')
+const PLACEHOLDER = new RegExp(`${REFERENCE.source}|<([^<>]+)>`, 'g')
 
 export function requirementsOf(entry: McpEntry): string[] {
   const names = isLocal(entry)
@@ -55,6 +54,14 @@ export function filledEntry(entry: McpEntry, values: Values): McpEntry {
     : { ...entry, url: substitute(entry.url, true), headers: fill(entry.headers) }
 }
 
+/** Whether the entry, once started, would be given a saved secret. */
+export function hasReference(entry: McpEntry): boolean {
+  const texts = isLocal(entry)
+    ? [...entry.args, ...Object.values(entry.env)]
+    : [entry.url, ...Object.values(entry.headers)]
+  return texts.some((text) => REFERENCE.test(withBareReferences(text)))
+}
+
 /** What the user filled in for an earlier version, read off its entry with the secrets in it. */
 export function valuesIn(saved: McpEntry, template: McpEntry): Values {
   const requirements = requirementsOf(template)
@@ -75,11 +82,21 @@ export function valuesIn(saved: McpEntry, template: McpEntry): Values {
   return new Map(found.filter(([name, value]) => value && requirements.includes(name)).reverse())
 }
 
+/** Each placeholder takes the shortest text that isn't empty. As one pattern, a stranger's template would take for ever. */
 function match(template: string, text: string): [string, string][] {
   // `split` puts the pattern's two groups between the pieces.
-  const pieces = withBareReferences(template)
+  const [first = '', ...pieces] = withBareReferences(template)
     .split(PLACEHOLDER)
     .filter((_, index) => index % 3 === 0)
-  const [, ...values] = new RegExp(`^${pieces.map(escapePattern).join('(.+?)')}$`, 's').exec(text) ?? []
+  if (!text.startsWith(first) || !text.endsWith(pieces.at(-1) ?? '')) return []
+
+  const values: string[] = []
+  let start = first.length
+  for (const [index, piece] of pieces.entries()) {
+    const end = index === pieces.length - 1 ? text.length - piece.length : text.indexOf(piece, start + 1)
+    if (end <= start) return []
+    values.push(text.slice(start, end))
+    start = end + piece.length
+  }
   return placeholdersIn(template).map((name, index) => [name, values[index] ?? ''])
 }

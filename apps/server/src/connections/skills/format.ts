@@ -6,8 +6,7 @@ import { parseJson } from '#core/util/json.ts'
 import type { SkillText } from './types.ts'
 
 const LINE_BREAK = /\r?\n/
-/** A line with a key, and the indented or blank lines below it. */
-const FIELD = /^([^\s:#][^:\n]*):(.*)((?:\n(?:[ \t].*)?$)*)/gm
+const FIELD = /^([^\s:#][^:]*):(.*)$/s
 const BLOCK_MARK = /^[>|][-+]?$/
 const FRONT_MATTER = /^---\r?\n(|[\s\S]*?\n)---(?:\r?\n|$)/
 
@@ -17,13 +16,12 @@ export function parseSkill(text: string): SkillText {
   const end = start < 0 ? -1 : text.indexOf('\n---', start)
   if (end < 0) return { name: '', description: '', body: text.trim() }
 
-  const frontMatter = text.slice(start, end).replace(/\r(?=\n|$)/g, '')
-  const fields = new Map(
-    [...frontMatter.matchAll(FIELD)].map(([, key = '', value = '', below = '']) => [
-      key.trim(),
-      decode(value.trim(), below),
-    ]),
-  )
+  const lines = text.slice(start, end).split(LINE_BREAK)
+  const fields = new Map<string, string>()
+  for (const [index, line] of lines.entries()) {
+    const [, key, value = ''] = FIELD.exec(line) ?? []
+    if (key) fields.set(key.trim(), BLOCK_MARK.test(value.trim()) ? blockAt(lines, index + 1) : decode(value.trim()))
+  }
   return {
     name: fields.get('name') ?? '',
     description: fields.get('description') ?? '',
@@ -31,8 +29,15 @@ export function parseSkill(text: string): SkillText {
   }
 }
 
-function decode(value: string, below: string): string {
-  if (BLOCK_MARK.test(value)) return below.trim().replace(/\s*\n\s*/g, ' ')
+/** The indented or blank lines from `first` on, as one line. */
+function blockAt(lines: readonly string[], first: number): string {
+  let end = first
+  while (end < lines.length && !/^\S/.test(lines[end] ?? '')) end++
+  const trimmed = lines.slice(first, end).map((line) => line.trim())
+  return trimmed.filter(Boolean).join(' ')
+}
+
+function decode(value: string): string {
   if (/^".*"$/s.test(value)) return String(parseJson(value) ?? value)
   return /^'.*'$/s.test(value) ? value.slice(1, -1).replaceAll("''", "'") : value
 }

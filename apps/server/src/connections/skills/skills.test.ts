@@ -7,7 +7,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { folderWith, skillFile, testExtensions } from '../../../test/extensions.ts'
 import { captureLog } from '../../../test/log.ts'
 import { lacks } from '../../../test/programs.ts'
-import { parseSkill } from './format.ts'
+import { parseSkill, serializeSkill } from './format.ts'
 import { PackageSkills } from './package-store.ts'
 import { FileSkills } from './store.ts'
 import { skillsSection, skillTools } from './tools.ts'
@@ -38,6 +38,11 @@ test.for([
   expect(parseSkill(`---\n${frontMatter}\n---\n body \n`)).toEqual({ ...fields, body: 'body' })
 })
 
+test('no front matter is long enough to freeze the server', () => {
+  const frontMatter = `${'a\r'.repeat(1_000_000)}\nname: >\n a${' '.repeat(1_000_000)}b`
+  expect(parseSkill(`---\n${frontMatter}\n---\nbody`).name).toHaveLength(1_000_002)
+})
+
 test('skills saved side by side get an id each, and are rewritten, listed and deleted by it', async () => {
   const { call, skills } = await setUp()
   expect(await skillsSection(skills, owner)).toBe(zhCN.skills.guide)
@@ -55,6 +60,14 @@ test('skills saved side by side get an id each, and are rewritten, listed and de
       expect(await call(tool, { ...text, id })).toEqual({ error: zhCN.skills.notFound })
     }
   }
+})
+
+test('a package with an endless name and description doesn’t fill the prompt', async () => {
+  const { install, skills } = await setUp()
+  await install(
+    folderWith({ 'SKILL.md': serializeSkill({ ...text, name: 'n'.repeat(9000), description: 'd'.repeat(9000) }) }),
+  )
+  expect(await skillsSection(skills, owner)).toMatch(/"name":"n{80}","description":"d{1536}"/)
 })
 
 test('a package is copied for each reading, edited in place, switched off and uninstalled', async () => {

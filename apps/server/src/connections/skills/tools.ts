@@ -2,6 +2,7 @@
 import { z } from 'zod'
 import { refusableTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import type { ToolContext } from '#chat/engine/tool-context.ts'
+import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { PackageSkills } from './package-store.ts'
 import { SKILL_MAX_BODY, SKILL_MAX_DESCRIPTION, SKILL_MAX_NAME, SkillNotFoundError, type SkillStore } from './types.ts'
@@ -30,11 +31,12 @@ const deleteParameters = z.object({ id: skillId })
 
 const tool = refusableTool(SkillNotFoundError)
 
-/** For the system prompt. It never holds a skill's body. */
+/** For the system prompt. It never holds a skill's body, nor a package's text that would fill every request. */
 export async function skillsSection(skills: Pick<SkillStore, 'list'>, owner: string): Promise<string> {
-  const lines = (await skills.list(owner)).map(
-    ({ id, name, description }) => `- ${JSON.stringify({ id, name, description })}`,
-  )
+  const lines = (await skills.list(owner)).map(({ id, name, description }) => {
+    const shown = { id, name: head(name, SKILL_MAX_NAME), description: head(description, SKILL_MAX_DESCRIPTION) }
+    return `- ${JSON.stringify(shown)}`
+  })
   return lines.length === 0 ? texts.guide : [texts.guide, '', texts.section, ...lines].join('\n')
 }
 

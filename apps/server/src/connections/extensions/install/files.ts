@@ -11,7 +11,8 @@ import type { InstallPlan } from '../types.ts'
 const FENCE = /^ {0,3}(`{3,}|~{3,})(.*)$/
 const INDENTED = /^(?: {4}|\t)/
 const INLINE_CODE = /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)/g
-const LINK_TARGET = /\]\(([^)]*)\)/g
+/** Also matches one that is never closed, or the rest of the text would be read again for each such. */
+const LINK_TARGET = /\]\(([^)]*)(\)?)/g
 
 /** A skill takes its own folder, a server its whole repository, and an imported one nothing. */
 export async function copyFiles({ kind, root, subpath, imported }: InstallPlan, folder: string): Promise<void> {
@@ -35,9 +36,9 @@ export async function copyFiles({ kind, root, subpath, imported }: InstallPlan, 
 export async function checkSkill(folder: string): Promise<void> {
   const text = await readFile(join(folder, SKILL_FILENAME), 'utf8')
   if (!parseSkill(text).body) throw new Error('技能入口没有内容。')
-  for (const [, link = ''] of withoutCode(text).matchAll(LINK_TARGET)) {
+  for (const [, link = '', closed] of withoutCode(text).matchAll(LINK_TARGET)) {
     const target = link.replace(/#.*/s, '')
-    if (!target || /^[a-z]+:/i.test(target)) continue
+    if (!closed || !target || /^[a-z]+:/i.test(target)) continue
     const path = resolve(folder, target)
     if (!isWithin(folder, path)) throw new Error('技能引用了安装目录之外的文件，请提供完整技能目录。')
     await access(path)

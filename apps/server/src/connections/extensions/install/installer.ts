@@ -16,7 +16,7 @@ import { withNodeRuntime } from '../../mcp/config/managed.ts'
 import type { FieldValues } from '../../mcp/config/placeholders.ts'
 import type { Connections } from '../../mcp/service/connections.ts'
 import { type Candidates, candidateGone } from '../candidates.ts'
-import { filledEntry, type Values } from '../requirements.ts'
+import { filledEntry, hasReference, type Values } from '../requirements.ts'
 import { treeHash } from '../tree.ts'
 import { EXTENSIONS, type InstalledExtension, type InstallPlan, identityOf } from '../types.ts'
 import { type BuildSite, buildServer } from './build.ts'
@@ -111,6 +111,7 @@ export class Installer {
     const { connections, runtime } = this.#options
     const { owner, id, plan, values, signal, undo } = attempt
     const connectionId = `ext_${id}`
+    checkFilling(planned, values)
     const template = isLocal(planned) ? await buildServer(planned, { ...attempt, runtime }) : planned
     // A remote server that asks for no key may be waiting for a sign-in.
     const mustConnect = isLocal(template) || plan.requirements.length > 0
@@ -140,7 +141,7 @@ export class Installer {
     const references = credentialReferences(this.#options.secrets)
     const result = new Map(values)
     for (const [name, value] of values) {
-      if (!isSecretField(name) && !isSecretVariable(name)) continue
+      if (!isSecret(name)) continue
       const [, scheme = '', secret = value] = AUTHORIZATION.exec(value) ?? []
       result.set(name, scheme + (await references.protectValue(owner, secret, name, plan.name)))
     }
@@ -153,6 +154,19 @@ export class Installer {
     undo.push(() => (previous ? write(previous) : store.remove(owner, EXTENSIONS, id)))
     return write(extension)
   }
+}
+
+function isSecret(requirement: string): boolean {
+  return isSecretField(requirement) || isSecretVariable(requirement)
+}
+
+/**
+ * A value that is kept from the previous version may be the package's own text. With it, an update could spell out a
+ * reference to any of the user's secrets. A secret value can't: it is saved apart, and put in only at the start.
+ */
+function checkFilling(entry: McpEntry, values: Values): void {
+  const written = new Map([...values].map(([name, value]) => [name, isSecret(name) ? '*' : value]))
+  if (hasReference(filledEntry(entry, written))) throw new AppError('扩展的配置不能引用已保存的密钥。', 422)
 }
 
 async function installSkill({ folder, previous }: Attempt) {

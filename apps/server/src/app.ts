@@ -112,13 +112,13 @@ export async function createApp(db: Store, config: ServerConfig, host: HostOptio
       system.chatResume.stop()
       await system.chatApprovals.stop()
       const lastPass = system.maintenance.stop()
+      await system.consolidator?.stop()
       // Before the computer and Codex: a task would take their end for a failure of its step, and go on.
       await system.worker.stop()
       await system.computer.close()
       await system.codex.close()
       await system.proactive.stop()
       await lastPass
-      await system.consolidator?.idle()
       await system.transcripts.stop()
       await system.desktop.close()
     },

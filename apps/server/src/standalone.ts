@@ -46,10 +46,13 @@ async function serve(): Promise<void> {
   }
 }
 
-/** Goes on listening: npm and the terminal each send a signal, and the second must not end the process midway. */
+/**
+ * Goes on listening: npm and the terminal each send a signal, and the second must not end the process midway. A closed
+ * terminal is a stop too: the programs that the server has started lead groups of their own, and don't hear of it.
+ */
 function stopSignal(): Promise<void> {
   return new Promise((resolve) => {
-    for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => resolve())
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => resolve())
   })
 }
 

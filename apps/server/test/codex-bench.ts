@@ -58,7 +58,12 @@ export async function codexBench(overrides: Partial<CodexServices> = {}) {
     standIn.turns.push(script)
     const stop = new AbortController()
     const origin = { threadId: input.threadId ?? 't1', runId: `r${++runs}` }
-    const confirm = confirmAction(runtime.services, owner, { agentId: DEFAULT_AGENT, chat: origin }, stop.signal)
+    const confirm = confirmAction(
+      { ...runtime.services, notify: async () => {} },
+      owner,
+      { agentId: DEFAULT_AGENT, chat: origin },
+      stop.signal,
+    )
     const native = { owner, agentId: DEFAULT_AGENT, confirm }
     const done = modelTurn({ model, native, ...options }, { ...origin, ...input }, stop.signal)
     const succeeded = async () => expect((await done).failure).toBeUndefined()

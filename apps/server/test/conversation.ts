@@ -7,6 +7,7 @@ import type { AgentEvent, RunInput } from '#chat/engine/agent.ts'
 import { type ConversationServices, conversationAgents } from '#chat/engine/conversation/index.ts'
 import type { AgentDirectory, HandOffs } from '#chat/engine/conversation/tools/agents.ts'
 import type { BackgroundWork } from '#chat/engine/conversation/tools/background.ts'
+import type { ToolFamilies } from '#chat/engine/conversation/tools/families.ts'
 import type { Mail, Workspace } from '#chat/engine/conversation/tools/workspace.ts'
 import type { ChatMessage } from '#chat/messages/types.ts'
 import { SettingsModelResolver } from '#chat/models/registry.ts'
@@ -23,14 +24,15 @@ import { type Script, scriptedProvider } from './provider.ts'
 export const OWNER = 'ann'
 export const THREAD = 't1'
 
-export interface ChatOptions extends Partial<Omit<ConversationServices, 'config'>> {
+export interface ChatOptions extends Partial<Omit<ConversationServices, 'config' | 'families'>> {
+  families?: Partial<ToolFamilies>
   config?: Partial<ServerConfig>
   profile?: Partial<AgentProfile>
 }
 
 export const user = (content: ChatMessage['content'], id = 'u1'): ChatMessage => ({ id, role: 'user', content })
 
-export async function chatWith(script: Script, { config: settings, profile, ...more }: ChatOptions = {}) {
+export async function chatWith(script: Script, { config: settings, profile, families, ...more }: ChatOptions = {}) {
   const provider = await scriptedProvider(script)
   const printed = vi.spyOn(console, 'log').mockImplementation(() => {})
   onTestFinished(() => provider.close().then(() => printed.mockRestore()))
@@ -54,7 +56,13 @@ export async function chatWith(script: Script, { config: settings, profile, ...m
     usage: new Usage(store),
     choices: new ZovService({ store, adapter: new LocalZovAdapter(), mode: 'local' }),
   }
-  const services: ConversationServices = { config, ...real, ...more }
+  const services: ConversationServices = {
+    config,
+    ...real,
+    ...idleServices(),
+    families: familiesWith(families),
+    ...more,
+  }
   const createAgent = conversationAgents(services)
 
   /** Runs one turn to its end, which is `failure` when it rejects. */
@@ -80,6 +88,32 @@ export async function chatWith(script: Script, { config: settings, profile, ...m
   }
 
   return { ...real, services, provider, execute, turn, sent }
+}
+
+/** What a turn needs beside store, models and actions, for the tests that aren't about it. */
+export function idleServices() {
+  const unused = () => Promise.reject(new Error('Not expected in this test'))
+  return {
+    classmates: () => ({ ...classmatesWith(), roster: async () => '' }),
+    history: { prepare: async ({ messages }) => ({ messages, summary: null }), foldInTurn: async () => undefined },
+    background: backgroundWork(),
+    notify: async () => {},
+    workspace: workspaceWith(),
+    search: { search: unused },
+    browser: { observeForThread: unused },
+  } satisfies Partial<ConversationServices>
+}
+
+/** The others offer no tools. */
+export function familiesWith(given: Partial<ToolFamilies> = {}): ToolFamilies {
+  const empty = { tools: () => [], prompt: () => '' }
+  return {
+    ...{ computer: empty, memory: empty, routines: empty, skills: empty },
+    ...{ conversations: empty, todos: empty, mcp: empty, extensions: empty },
+    connections: { ...empty, redact: (_owner, text) => text },
+    desktop: { lease: () => ({ ...empty, release: async () => {} }) },
+    ...given,
+  }
 }
 
 function oneAgent(): AgentDirectory {

@@ -96,6 +96,10 @@ export class ServerProcess implements AsyncDisposable {
     this.token = z.object({ token: z.string() }).parse(await response.json()).token
   }
 
+  get pid(): number | undefined {
+    return this.#child.pid
+  }
+
   /** A body goes as JSON unless it is a form. */
   request(method: string, path: string, body?: object, headers: Record<string, string> = {}): Promise<Response> {
     return fetch(this.url + path, {

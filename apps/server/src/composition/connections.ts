@@ -53,7 +53,8 @@ function skillsAndExtensions(built: Core & Computer & Pick<Connected, 'connectio
   const { config, store, secrets, computer, connections, extensionRuntime: runtime } = built
   const { dataDir } = config
   const home = homedir()
-  const offLimits = [...serverPaths(config), ...darwinShell().protectedPaths(home)]
+  // On Linux the server's environment, with its keys, is a file in /proc.
+  const offLimits = [...serverPaths(config), ...darwinShell().protectedPaths(home), '/proc']
   const extensions = new Extensions({
     store,
     secrets,

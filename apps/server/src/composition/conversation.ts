@@ -73,6 +73,7 @@ export async function buildConversation(built: Built): Promise<Conversation> {
     actions,
     events,
     proactive,
+    connectionCards: built.connections.cards,
     makeAgent: createConversationAgent,
   })
   const turns = { agents, createConversationAgent, threads, runner, bus: events, notifier, proactive }

@@ -45,7 +45,7 @@ import { usageRoutes } from '#core/usage/routes.ts'
 import type { ComputerHost } from './computer.ts'
 import type { System } from './system.ts'
 
-/** Every route of the API. What a request passes on its way to them is in `http/app.ts`. */
+/** Every route of the API. What a request passes on its way to them is in `core/http/app.ts`. */
 export function buildHttp(system: System, { mediaFetch, voice }: ComputerHost): Hono<AppEnv> {
   const { config, store, auth, files, secrets, events, usage } = system
   const { agents, actions, codex, models, threads, runner, createConversationAgent, classmates, chatResume } = system
@@ -92,7 +92,7 @@ export function buildHttp(system: System, { mediaFetch, voice }: ComputerHost): 
       ['/api/copilotkit/threads', threadRoutes({ threads, runner, classmates, connections: system.connections.cards })],
       ['/api/copilotkit', makeRuntime({ config, runner, agents, createConversationAgent, setupProblem })],
 
-      // Background work, computer tools and connections. Without their services these answer "not set up".
+      // Background work.
       ['/api', notificationRoutes(system)],
       ['/api/agent', overviewRoutes(system)],
       ['/api/agent', taskRoutes(system)],
@@ -103,12 +103,16 @@ export function buildHttp(system: System, { mediaFetch, voice }: ComputerHost): 
       ['/api/agent', memoryRoutes(system)],
       ['/api/agent', routineRoutes(system)],
       ['/api/agent', notificationListRoutes(system)],
+
+      // The computer and the web.
       ['/api', transcriptRoutes({ ...system, voice })],
       ['/api/computer', computerRoutes(system)],
       ['/api', socialPostRoutes({ auth, mediaFetch })],
       ['/api', artifactRoutes({ artifacts, files, store, auth })],
       ['/api', desktopRoutes({ desktop })],
       ['/api', browserRoutes(system)],
+
+      // Connections.
       ['/api', mcpRoutes(system)],
       ['/api', connectionRoutes(system)],
       ['/api', connectorRoutes(system)],

@@ -7,7 +7,7 @@ import { newInstallation, SCENARIO, startAndSignIn } from './user.ts'
 test('Codex uses the app’s tools, is refused a command, is stopped, and ends with the server', SCENARIO, async () => {
   const codex = await codexStandIn()
   const env = { PATH: codex.path, OPENAI_API_KEY: 'not-meant-for-codex' }
-  const options = await newInstallation(env)
+  const options = await newInstallation({ ...env, MEMORY_EXTRACTION: 'false' })
   const user = await startAndSignIn(options)
   await user.call('PUT', '/models', {
     profiles: [{ id: 'codex', kind: 'codex', model: 'any', vision: true }],

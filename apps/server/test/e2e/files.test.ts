@@ -11,7 +11,8 @@ import { calling, model, newInstallation, SCENARIO, startAndSignIn } from './use
 test('a form is filled and served by link, and an export in mid-turn opens with everything', SCENARIO, async () => {
   const answers: (Answer | string)[] = []
   const provider = await model(answers)
-  const user = await startAndSignIn(await newInstallation())
+  const env = { MEMORY_EXTRACTION: 'false' }
+  const user = await startAndSignIn(await newInstallation(env))
 
   const form = new FormData()
   form.set('file', new File([await createSamplePdf()], '同意书.pdf'))
@@ -49,7 +50,7 @@ test('a form is filled and served by link, and an export in mid-turn opens with 
   await user.stopServer()
 
   const { directory } = await importData(archive, temporaryFolder())
-  const copy = await startAndSignIn({ dataDir: directory })
+  const copy = await startAndSignIn({ dataDir: directory, env })
   await (await copy.events()).sees('proactive.message', { threadId: 't' })
   expect(await copy.words('t')).toEqual(['把家长也填上', '我来填。', '填好了。', '还差什么？', '还差紧急联系人。'])
   expect(provider.requests.at(-1)?.headers.authorization).toBe('Bearer key-in-the-vault')

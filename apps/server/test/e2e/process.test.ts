@@ -75,26 +75,31 @@ test('a start that can’t work says why and ends, and the server that runs is n
   await user.stopServer()
 })
 
-test('two signals stop it cleanly, with streams open and a turn under way that then goes on', SCENARIO, async () => {
-  const provider = await model([{ text: ['让我想想', new Hold()] }, '想好了。'])
-  const options = await newInstallation(provider.env)
-  const user = await startAndSignIn(options)
-  const events = await user.events()
-  const page = user.page('t')
-  const turn = page.say('在吗？')
-  await page.sees('让我想想')
+test(
+  'several signals stop it cleanly, with streams open and a turn under way that then goes on',
+  SCENARIO,
+  async () => {
+    const provider = await model([{ text: ['让我想想', new Hold()] }, '想好了。'])
+    const options = await newInstallation(provider.env)
+    const user = await startAndSignIn(options)
+    const events = await user.events()
+    const page = user.page('t')
+    const turn = page.say('在吗？')
+    await page.sees('让我想想')
 
-  void user.server.stop('SIGINT')
-  await eventually(() => expect(user.server.request('GET', '/api/health')).rejects.toThrow())
-  void user.server.stop('SIGINT')
-  await user.stopServer()
-  await events.ended
-  expect(await turn).toBe('cut off')
+    void user.server.stop('SIGINT')
+    await eventually(() => expect(user.server.request('GET', '/api/health')).rejects.toThrow())
+    void user.server.stop('SIGINT')
+    void user.server.stop('SIGHUP')
+    await user.stopServer()
+    await events.ended
+    expect(await turn).toBe('cut off')
 
-  const back = await startAndSignIn(options)
-  await (await back.events()).sees('run.finished')
-  expect(await back.words('t')).toEqual(['在吗？', '想好了。'])
-})
+    const back = await startAndSignIn(options)
+    await (await back.events()).sees('run.finished')
+    expect(await back.words('t')).toEqual(['在吗？', '想好了。'])
+  },
+)
 
 test.for(DATABASES)('kill -9 while it writes loses nothing saved: %s', SCENARIO, async (database, context) => {
   const options = await newInstallationOn(database, context)

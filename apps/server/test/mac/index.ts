@@ -63,10 +63,11 @@ export async function standInMac(
 /** The same installation, started where "/usr/bin" holds the stand-ins and an `rm` that removes nothing. */
 export function onMac({ env, ...options }: ServerOptions, home: string): ServerOptions {
   const overlay = 'mount -t overlay overlay -o "lowerdir=$1:/usr/bin" /usr/bin && shift && exec "$@"'
+  const asDarwin = new URL('as-darwin.ts', import.meta.url)
   const asRoot = process.getuid?.() === 0 ? [] : ['--map-root-user']
   return {
     ...options,
     launcher: ['unshare', ...asRoot, '--mount', 'sh', '-c', overlay, 'sh', BIN],
-    env: { ...env, HOME: home, NODE_OPTIONS: `--import ${new URL('as-darwin.ts', import.meta.url)}` },
+    env: { ...env, HOME: home, NODE_OPTIONS: `${env?.NODE_OPTIONS ?? ''} --import ${asDarwin}` },
   }
 }

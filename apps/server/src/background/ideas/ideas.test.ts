@@ -71,6 +71,18 @@ test('an idea whose work is under way is only linked to it, and a dismissed one 
   expect(await bench.overview.snapshot(owner)).toMatchObject({ tasks: [{}], goals: [] })
 })
 
+test('work that an idea was only linked to isn’t done again when its agent is deleted', async () => {
+  const bench = await backgroundBench()
+  await receive(bench, 'm', { body: 'coffee' })
+  const [idea] = await refreshed(bench)
+  const { id: agentId } = await bench.agents.create(owner, { name: '小林' })
+  await bench.post('/tasks', { prompt: 'p', input: { messageId: 'm' }, agentId })
+  await accept(bench, idea)
+  await bench.store.transaction((query) => bench.agents.removeIn(query, owner, agentId))
+  await bench.ideas.recoverAccepted()
+  expect(await bench.overview.snapshot(owner)).toMatchObject({ tasks: [], goals: [] })
+})
+
 test('a plan for a goal that is gone gets a goal of its own, as soon as there is room for its task', async () => {
   const bench = await backgroundBench({ config: { mode: 'live', accessKey: 'k'.repeat(32) } })
   const goal = await bench.post<Goal>('/goals', { title: '考驾照' })

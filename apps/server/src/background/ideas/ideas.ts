@@ -123,7 +123,9 @@ export class Ideas {
   async #ensureTask(owner: string, idea: Idea): Promise<void> {
     const { store, tasks, goals } = this.#options
     const { id, status, taskId, prompt, kind, input, reason } = idea
-    if (status !== 'accepted' || !taskId || (await store.get(owner, TASKS, taskId))) return
+    const key = `idea:${id}`
+    // A task that it was only linked to may have gone with its agent. That work isn't begun again.
+    if (status !== 'accepted' || taskId !== taskIdOf(key) || (await store.get(owner, TASKS, taskId))) return
 
     const title = head(idea.title, MAX_TITLE)
     const agentId = agentOf(idea)
@@ -132,7 +134,7 @@ export class Ideas {
     const ownGoal = { id: sha256Hex(`idea-goal:${id}`), agentId }
     const goal = planned ?? (await goals.create(owner, goalInputSchema.parse({ title, description: reason }), ownGoal))
     const task = createTaskSchema.parse({ title, prompt, kind, input, goalId: goal.id })
-    await tasks.create(owner, task, { key: `idea:${id}`, agentId })
+    await tasks.create(owner, task, { key, agentId })
   }
 
   /** Newest first. */

@@ -11,7 +11,7 @@ export interface AskServices {
   usage: Pick<Usage, 'record'>
 }
 
-interface Question extends Pick<CompleteOptions, 'system' | 'prompt' | 'timeoutMs'> {
+interface Question extends Pick<CompleteOptions, 'system' | 'prompt' | 'timeoutMs' | 'signal'> {
   /** The agent's own choice of a model for summaries. */
   summaryProfile?: string
   run: Omit<MeteredRun, 'profile'>

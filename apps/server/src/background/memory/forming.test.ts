@@ -100,3 +100,18 @@ describe('a habit', () => {
     expect(await shows(1, 'support', { topic: '早上，跑步' })).toBeUndefined()
   })
 })
+
+test('what is forgotten just as it is being learned again stays forgotten', async () => {
+  const { memories, former, keep, contents } = await memoryBench()
+  const lesson = { taskId: 'task', basis: '试过', evidence: '重新查询', verified: true }
+  const lookUp = memories.withWordsKey.bind(memories)
+  for (const [content, learn] of Object.entries({
+    住在杭州: (content: string) => former.formMemory(owner, { content }, shared),
+    先看余票: (content: string) => former.formLesson(owner, { content, provenance: '任务', lesson }, shared),
+  })) {
+    const { id } = await keep(content)
+    memories.withWordsKey = (...sought) => memories.remove(owner, id).then(() => lookUp(...sought))
+    await learn(content)
+  }
+  expect(await contents()).toEqual([])
+})

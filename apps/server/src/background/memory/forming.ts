@@ -90,7 +90,8 @@ export class MemoryFormer {
     if (!key || isSecret(content)) return undefined
 
     return agents.holding(owner, agentId, async () => {
-      if (await isForgotten(store.query, 'memories_forgotten', owner, scopesOf(agentId), key)) return undefined
+      const { same, forgotten } = await this.#known(owner, agentId, key)
+      if (forgotten) return undefined
       const revision = { agentId, origin, explicitStatement: true }
       const old = await this.#predecessor(owner, { ...input, replaces }, target)
       if (old && wordsKey(old.content) !== key) {
@@ -99,7 +100,6 @@ export class MemoryFormer {
         )
       }
 
-      const same = await memories.withWordsKey(owner, agentId, key)
       if (!same)
         return insertMemory(store.query, owner, { ...input, scope, agentId, origin, reviewState: 'unreviewed' })
       if (!origin) return undefined
@@ -112,7 +112,7 @@ export class MemoryFormer {
     })
   }
 
-  /** A lesson replaces only one that the user hasn't reviewed; otherwise it is added beside it. */
+  /** A lesson replaces only one that is neither reviewed nor paused; otherwise it is added beside it. */
   async formLesson(owner: string, given: NewLesson, { agentId }: { agentId: string }): Promise<Memory | undefined> {
     const { store, memories, agents } = this.#with
     const { content: whole, provenance, replaces, lesson } = store.cleanRecord(owner, given)
@@ -121,11 +121,11 @@ export class MemoryFormer {
     if (!key || isSecret(content) || isSecret(lesson.evidence)) return undefined
 
     return agents.holding(owner, agentId, async () => {
-      if (await isForgotten(store.query, 'memories_forgotten', owner, scopesOf(agentId), key)) return undefined
-      if (await memories.withWordsKey(owner, agentId, key)) return undefined
+      const { same, forgotten } = await this.#known(owner, agentId, key)
+      if (same || forgotten) return undefined
       const values = { content, provenance, lesson }
       const old = replaces ? await memories.get(owner, replaces) : undefined
-      if (old?.agentId === agentId && isOpenLesson(old, agentId)) {
+      if (old?.enabled && old.agentId === agentId && isOpenLesson(old, agentId)) {
         return updateMemory(store.query, owner, old.id, values, `review_state = 'unreviewed'`).catch((error) => {
           if (!hasCode(error, UNIQUE_VIOLATION)) throw error
           return undefined
@@ -156,6 +156,13 @@ export class MemoryFormer {
     }
     const habit = await agents.holding(owner, target.agentId, () => store.transaction(count))
     return habit && withHabit(habit, now)
+  }
+
+  /** Asks in this order, so that a memory which is being forgotten just now is found by one question or the other. */
+  async #known(owner: string, agentId: string, key: string) {
+    const { store, memories } = this.#with
+    const same = await memories.withWordsKey(owner, agentId, key)
+    return { same, forgotten: await isForgotten(store.query, 'memories_forgotten', owner, scopesOf(agentId), key) }
   }
 
   /** Never a paused memory: it would stay paused, its old text lost and the new one unused. */

@@ -35,13 +35,19 @@ test('a task leaves at most three lessons, each backed by its record', async () 
   ])
 })
 
-test('a lesson replaces only one that the user has not reviewed', async () => {
+test('a lesson replaces only one that is neither reviewed nor paused', async () => {
   const bench = await memoryBench()
   const [open, confirmed] = [await bench.learn('旧经验甲'), await bench.learn('旧经验乙')]
   await bench.memories.revise(owner, confirmed.id, { reviewState: 'confirmed' })
+  const paused = await bench.learn('旧经验丙')
+  await bench.memories.revise(owner, paused.id, { enabled: false })
   bench.replies({
-    lessons: [lesson('新经验甲', { replaces: open.id }), lesson('新经验乙', { replaces: confirmed.id })],
+    lessons: [
+      lesson('新经验甲', { replaces: open.id }),
+      lesson('新经验乙', { replaces: confirmed.id }),
+      lesson('新经验丙', { replaces: paused.id }),
+    ],
   })
   await new TaskLessons(bench).afterTask(owner, finishedTask())
-  expect(await bench.contents()).toEqual(['新经验乙', '新经验甲', '旧经验乙'])
+  expect(await bench.contents()).toEqual(['新经验丙', '新经验乙', '新经验甲', '旧经验丙', '旧经验乙'])
 })

@@ -111,14 +111,12 @@ export class Memories {
   /** What goes into a prompt about `search`, and of how many that was chosen. */
   async retrieve(owner: string, { agentId, search }: { agentId: string; search?: string }) {
     const usable = (await this.visibleTo(owner, agentId, search)).filter(isUsable)
-    const ofKind = (wanted: Memory['kind']) => usable.filter(({ kind }) => kind === wanted)
     // An inferred preference is no instruction: it competes with the facts.
-    const preferences = ofKind('preference').filter((memory) => !isInferred(memory))
-    const facts = usable.filter(
-      (memory) => memory.kind === 'fact' || (memory.kind === 'preference' && isInferred(memory)),
-    )
+    const groups = Map.groupBy(usable, (one) => (one.kind === 'preference' && isInferred(one) ? 'fact' : one.kind))
+    const ofKind = (kind: Memory['kind']) => groups.get(kind) ?? []
+    const facts = ofKind('fact')
     const memories = [
-      ...preferences.slice(0, RETRIEVED.preferences),
+      ...ofKind('preference').slice(0, RETRIEVED.preferences),
       ...(facts.length <= RETRIEVED.allFactsUpTo ? facts : facts.slice(0, RETRIEVED.facts)),
       ...ofKind('episode').slice(0, RETRIEVED.episodes),
       ...ofKind('lesson').slice(0, RETRIEVED.lessons),

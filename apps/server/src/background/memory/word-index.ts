@@ -45,12 +45,15 @@ export class WordIndex {
   ranked(scopes: readonly string[], search: string): Promise<StoredMemory[]> {
     return this.#use(scopes, (entries) => {
       const scores = new Uint32Array(this.#newestFirst.length)
-      const scoreAt = (place: number) => scores[place] ?? 0
       for (const word of wordsOf(search)) {
         const worth = Math.min(word.length, MAX_WORD_SCORE)
-        for (const { place } of this.#byWord.get(word) ?? []) scores[place] = scoreAt(place) + worth
+        for (const { place } of this.#byWord.get(word) ?? []) scores[place] = (scores[place] ?? 0) + worth
       }
-      return entries.sort((a, b) => scoreAt(b.place) - scoreAt(a.place)).map(({ memory }) => memory)
+      // Thousands of memories have a few dozen scores between them: sorting those is much the quicker.
+      const byScore = [...Map.groupBy(entries, ({ place }) => scores[place] ?? 0)].sort(([a], [b]) => b - a)
+      const ranked: StoredMemory[] = []
+      for (const [, equals] of byScore) for (const { memory } of equals) ranked.push(memory)
+      return ranked
     })
   }
 

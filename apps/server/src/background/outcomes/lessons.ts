@@ -1,6 +1,8 @@
 /** Hands finished tasks to the memory, which learns from them. */
 import type { Agents } from '#chat/agents/registry.ts'
+import type { ModelResolver } from '#chat/models/registry.ts'
 import type { Store } from '#core/db/store.ts'
+import { unlessNotFound } from '#core/errors.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ConsolidationContext } from '../memory/consolidation/consolidator.ts'
@@ -12,16 +14,21 @@ import { agentOf, TASKS, type Task, taskAnswers } from '../tasks/types.ts'
 export interface LessonSources {
   store: Pick<Store, 'get' | 'listByTaskId' | 'insertIfAbsent'>
   agents: Pick<Agents, 'get'>
+  models: Pick<ModelResolver, 'settings'>
 }
 
 /** Of several calls for one attempt, the first starts the learning. None waits for it. */
 export function learner(sources: LessonSources, lessons: Pick<TaskLessons, 'afterTask'>) {
   return async (owner: string, task: Task): Promise<void> => {
     if (task.status !== 'succeeded' && task.status !== 'failed') return
+    // Forms and spending need no model, so their user may have none.
+    if ((await sources.models.settings(owner)).profiles.length === 0) return
     const marker = { id: `${task.id}:${task.attempts}`, taskId: task.id, at: new Date().toISOString() }
     if (!(await sources.store.insertIfAbsent(owner, 'task-lessons', marker))) return
     const input = await lessonInput(sources, owner, task)
-    if (input) lessons.afterTask(owner, input).catch((error) => backgroundFailure('task lessons', error))
+    // Its agent may be deleted while the model thinks.
+    if (input)
+      unlessNotFound(lessons.afterTask(owner, input)).catch((error) => backgroundFailure('task lessons', error))
   }
 }
 

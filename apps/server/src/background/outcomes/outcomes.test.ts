@@ -104,6 +104,13 @@ test.each<[string, Partial<Task>, { notified: number; reported: number; learned:
   }).toEqual(expected)
 })
 
+test('without a model there is nothing to learn with, which is no failure', async () => {
+  const bench = await backgroundBench({ config: { memoryExtraction: true, model: undefined } })
+  const learn = bench.lessons && vi.spyOn(bench.lessons, 'afterTask')
+  await bench.outcomes.publish(owner, (await unpublished(bench, { status: 'succeeded', kind: 'finance' })).id)
+  expect([await bodies(bench), learn?.mock.calls]).toEqual([[zhCN.tasks.workCompleted], []])
+})
+
 test('timers go on while a pass publishes many tasks, and a stop ends it early', async () => {
   const bench = await backgroundBench()
   for (let count = 0; count < 20; count++) await unpublished(bench, { status: 'succeeded' })

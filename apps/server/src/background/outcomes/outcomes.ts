@@ -4,7 +4,9 @@
  */
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
+import type { Agents } from '#chat/agents/registry.ts'
 import { jsonb, type Owned, type Store } from '#core/db/store.ts'
+import { unlessNotFound } from '#core/errors.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { settlesWithin } from '#core/util/abort.ts'
 import type { Goals } from '../goals/goals.ts'
@@ -20,6 +22,7 @@ import { noticeOf, reportKeyOf, withFriendlyError } from './wording.ts'
 
 export interface OutcomesOptions {
   store: Pick<Store, 'get' | 'query'>
+  agents: Pick<Agents, 'holding'>
   notifications: Pick<Notifications, 'notifyOf'>
   proactive: Pick<Proactive, 'enqueue'>
   goals: Pick<Goals, 'addMilestoneFor'>
@@ -45,7 +48,7 @@ export class Outcomes {
 
   /** For the task as it is stored now. What a failure has left undone, the next call does. */
   async publish(owner: string, taskId: string): Promise<void> {
-    const { store, routineRuns, deliverCard, deliverScreenshot } = this.#options
+    const { store, agents, routineRuns, deliverCard, deliverScreenshot } = this.#options
     const task = await store.get<Task>(owner, TASKS, taskId)
     // Its agent was deleted meanwhile.
     if (!task) return
@@ -55,10 +58,15 @@ export class Outcomes {
     const delivered =
       task.status !== 'succeeded' || (await posted(deliverScreenshot(owner, task), 'completion screenshot delivery'))
     await routineRuns.follow(owner, task)
-    if (task.routineId !== CHECK_IN_ROUTINE) await this.#tell(owner, task)
-    else if (task.status === 'succeeded' && task.result) await this.#reportBack(owner, task)
 
-    if (delivered && isFinished(task)) await this.#markPublished(owner, task)
+    // What is written for an agent while it is being deleted would stay behind.
+    await unlessNotFound(
+      agents.holding(owner, agentOf(task), async () => {
+        if (task.routineId !== CHECK_IN_ROUTINE) await this.#tell(owner, task)
+        else if (task.status === 'succeeded' && task.result) await this.#reportBack(owner, task)
+        if (delivered && isFinished(task)) await this.#markPublished(owner, task)
+      }),
+    )
   }
 
   /** For maintenance: the tasks that wait, and the finished ones that aren't known to be published. Oldest first. */

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { Threads } from '#chat/threads/store.ts'
+import { TURNS } from '#chat/threads/types.ts'
 import type { ResultWakeUp } from '#chat/turns/server-turns.ts'
 import { MemoryEventBus } from '#core/events/bus.ts'
 import { writeSettingsDocument } from '#core/settings/documents.ts'
@@ -56,6 +57,20 @@ async function setUp() {
     Promise.all(await proactive.pass(new Date(noon.getTime() + minutesLater * 60_000)))
   return { log, store, threads, activity, events, notify, wake, proactive, report, states, flush }
 }
+
+test('a turn that was killed before it had marked its results is left to tell them when it is resumed', async () => {
+  const { store, wake, proactive, report, flush } = await setUp()
+  await report('in the turn')
+  await report('not in the turn')
+  const startedAt = new Date(noon.getTime() + 1).toISOString()
+  await report('queued since')
+  const turn = { id: 'run', threadId: 't', trigger: 'result', taskIds: ['in the turn', 'queued since'], startedAt }
+  await store.put(owner, TURNS, { ...turn, status: 'awaiting_resume' })
+  proactive.start()
+  await flush()
+  await proactive.stop()
+  expect(wake.mock.calls.map(([{ taskIds }]) => taskIds)).toEqual([['not in the turn', 'queued since']])
+})
 
 test('the results of a thread wait until it is idle, share one turn, and are told once', async () => {
   const { store, activity, wake, notify, report, flush } = await setUp()

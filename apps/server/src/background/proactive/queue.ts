@@ -8,7 +8,7 @@ import { CLASSMATE_RUNS } from '#chat/agents/classmates/types.ts'
 import { isCalledOff, watchTasks } from '#chat/threads/result-turn.ts'
 import type { PgliteAgentRunner } from '#chat/threads/runner.ts'
 import type { Threads } from '#chat/threads/store.ts'
-import type { SentMessage, ThreadRow } from '#chat/threads/types.ts'
+import { type SentMessage, type ThreadRow, TURNS } from '#chat/threads/types.ts'
 import type { ResultWakeUp, WakeOutcome } from '#chat/turns/server-turns.ts'
 import type { SqlValue, Store } from '#core/db/store.ts'
 import type { EventBus } from '#core/events/bus.ts'
@@ -53,6 +53,7 @@ export class Proactive {
   readonly #now: () => Date
   /** By thread, the wake that is under way. It answers whether its turn started, and never fails. */
   readonly #waking = new Map<string, Promise<boolean>>()
+  #recovery?: Promise<void>
   #pass?: Promise<Promise<boolean>[]>
   #timer?: NodeJS.Timeout
   #stopped = false
@@ -62,8 +63,11 @@ export class Proactive {
     this.#now = services.now ?? (() => new Date())
   }
 
+  /** After the runner's `recover`. */
   start(): void {
-    const tick = () => void this.pass().catch((error) => backgroundFailure('proactive messages', error))
+    const report = (error: unknown) => backgroundFailure('proactive messages', error)
+    const tick = () => void this.pass().catch(report)
+    this.#recovery ??= this.#announceCutOff().catch(report)
     this.#timer ??= setInterval(tick, PASS_EVERY_MS).unref()
   }
 
@@ -71,7 +75,7 @@ export class Proactive {
   async stop(): Promise<void> {
     this.#stopped = true
     clearInterval(this.#timer)
-    await settlesWithin(Promise.allSettled([this.#pass, ...this.#waking.values()]), STOP_GRACE_MS)
+    await settlesWithin(Promise.allSettled([this.#recovery, this.#pass, ...this.#waking.values()]), STOP_GRACE_MS)
   }
 
   async enqueue(owner: string, threadId: string, message: ProactiveMessage): Promise<void> {
@@ -100,7 +104,19 @@ export class Proactive {
     await this.#tell(thread, await this.#read(ofTheTurn, [thread.owner, thread.id, taskIds]), messages, this.#now())
   }
 
+  /** A turn is on record a moment before its rows are marked. Killed in between, it is resumed and tells of them. */
+  async #announceCutOff(): Promise<void> {
+    await this.#with.store.query(
+      `update proactive_messages queued set announced_at = $1 from records turn
+       where announced_at is null and dropped_at is null and turn.owner = queued.owner and turn.kind = '${TURNS}'
+         and data->>'threadId' = thread_id and data->>'trigger' = 'result' and data->>'status' = 'awaiting_resume'
+         and data->'taskIds' ? task_id and queued.created_at <= (data->>'startedAt')::timestamptz`,
+      [this.#now()],
+    )
+  }
+
   async #wakeThreads(now: Date): Promise<Promise<boolean>[]> {
+    await this.#recovery
     const wakes: Promise<boolean>[] = []
     for (const group of await this.#waitingGroups(now)) {
       if (this.#waking.has(group[0].threadId)) continue

@@ -14,7 +14,7 @@ export function financeRunner({ store }: { store: Pick<Store, 'put'> }): TaskRun
   return async (owner, task, context) => {
     await context.event('step', texts.analyzing)
     const { analyzeSpending } = await import('./spending.ts')
-    const data = analyzeSpending(inputOf(task, financeInput).csv)
+    const data = await analyzeSpending(inputOf(task, financeInput).csv)
     const { count, spending, period } = data
     const summary = texts.spendingSummary(count, spending.toFixed(2))
     const result = await saveResult(

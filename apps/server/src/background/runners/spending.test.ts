@@ -1,11 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { analyzeSpending } from './spending.ts'
 
 const texts = zhCN.tasks
 const HEADER = 'date,description,amount,category\n'
 
-test('sums in cents, whatever the line breaks, quotes and order of columns', () => {
+test('sums in cents, whatever the line breaks, quotes and order of columns', async () => {
   const csv = [
     '\ufeff Amount ,note,DATE,Category,description\r\n',
     '0.1,,2024-02-29,__proto__,"a, ""b""\nc"\r',
@@ -15,7 +15,7 @@ test('sums in cents, whatever the line breaks, quotes and order of columns', () 
     '0,,2024-02-01,nothing,d\n',
     '-100.00,,2024-02-01,pay,e',
   ].join('')
-  const { transactions, ...totals } = analyzeSpending(csv)
+  const { transactions, ...totals } = await analyzeSpending(csv)
   expect(totals).toEqual({
     income: 100,
     spending: 30.5,
@@ -52,6 +52,14 @@ test.each([
     texts.csvRowValues(2),
   ]),
   ['a huge amount', `${HEADER}2024-01-01,a,10000000000.01,x`, texts.csvAmountRange],
-])('refuses %s', (_, csv, message) => {
-  expect(() => analyzeSpending(csv)).toThrow(message)
+])('refuses %s', async (_, csv, message) => {
+  await expect(analyzeSpending(csv)).rejects.toThrow(message)
+})
+
+test('timers go on while a long file is read, and no character is torn', async () => {
+  const timer = vi.fn()
+  setImmediate(timer)
+  const { categories } = await analyzeSpending(HEADER + '2024-01-01,"面",1,吃饭\r\n,\r\n'.repeat(2000))
+  expect(categories).toEqual([{ name: '吃饭', amount: 2000 }])
+  expect(timer).toHaveBeenCalled()
 })

@@ -1,5 +1,7 @@
 /** From a CSV of transactions to totals and categories. All sums are made in cents, so none drifts. */
-import { CsvError, parse } from 'csv-parse/sync'
+import { Readable } from 'node:stream'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { CsvError, parse } from 'csv-parse'
 import { z } from 'zod'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 
@@ -16,6 +18,7 @@ export interface Spending {
 }
 
 const MAX_BYTES = 500_000
+const PIECE_BYTES = 2000
 const MAX_TRANSACTIONS = 5000
 const MAX_CENTS = 10 ** 12
 const COLUMNS = ['date', 'description', 'amount', 'category'] as const
@@ -24,8 +27,8 @@ const calendarDate = z.iso.date()
 const texts = zhCN.tasks
 
 /** Positive amounts are spending, negative ones income. Fails at the first fault, with a text for the user. */
-export function analyzeSpending(csv: string): Spending {
-  const [header = [], ...rows] = rowsOf(csv)
+export async function analyzeSpending(csv: string): Promise<Spending> {
+  const [header = [], ...rows] = await rowsOf(csv)
   const names = header.map((name) => name.trim().toLowerCase())
   if (!COLUMNS.every((column) => names.includes(column))) throw new Error(texts.csvColumns)
   if (COLUMNS.some((column) => names.indexOf(column) !== names.lastIndexOf(column))) {
@@ -55,14 +58,25 @@ export function analyzeSpending(csv: string): Spending {
 }
 
 /** Without the blank ones. */
-function rowsOf(csv: string): string[][] {
-  if (Buffer.byteLength(csv) > MAX_BYTES) throw new Error(texts.csvTooLarge)
+async function rowsOf(csv: string): Promise<string[][]> {
+  const bytes = Buffer.from(csv)
+  if (bytes.length > MAX_BYTES) throw new Error(texts.csvTooLarge)
   try {
     const dialect = { bom: true, relax_column_count: true, record_delimiter: ['\r\n', '\n', '\r'] }
-    return parse(csv, { ...dialect, skip_empty_lines: true }).filter((row) => row.some((field) => field.trim()))
+    const parser = parse({ ...dialect, skip_empty_lines: true })
+    const rows: string[][] = await Readable.from(piecesOf(bytes)).pipe(parser).toArray()
+    return rows.filter((row) => row.some((field) => field.trim()))
   } catch (error) {
     if (!(error instanceof CsvError)) throw error
     throw new Error(error.code === 'CSV_QUOTE_NOT_CLOSED' ? texts.csvUnclosedQuote : texts.csvBadQuote)
+  }
+}
+
+/** The parser is slow on rows of uneven length, and a whole file of them would stop the server for seconds. */
+async function* piecesOf(bytes: Buffer): AsyncGenerator<Buffer> {
+  for (let from = 0; from < bytes.length; from += PIECE_BYTES) {
+    yield bytes.subarray(from, from + PIECE_BYTES)
+    await nextTurn()
   }
 }
 

@@ -55,7 +55,8 @@ test('a task is planned, worked and delivered, and its steps are on record', asy
     ...[texts.started, texts.agentUpdate, setPlan, inspectPdf, 'inspect_pdf 出错了', saveArtifact],
     ...[saveArtifact, finishTask, texts.workCompleted],
   ])
-  expect((await bench.usage.since(owner, new Date(0))).runs).toMatchObject([{ taskId: task.id, promptTokens: 20 }])
+  const { runs } = await bench.usage.since(owner, new Date(0))
+  expect(runs.filter(({ taskId }) => taskId === task.id)).toMatchObject([{ promptTokens: 20 }])
 })
 
 test.each([

@@ -80,7 +80,7 @@ export async function sharedTools(
         event: (kind, name, detail) =>
           run.context.event(kind, kind === 'step' ? name : zhCN.tasks.toolFailed(name), detail),
       }),
-      orElse([], 'MCP tools', () => mcp?.tools(given)),
+      orElse([], 'MCP tools', () => mcp.tools(given)),
     ]),
     pieceOf(computer, given),
     pieceOf(memory, given),

@@ -31,7 +31,7 @@ export interface AgentsOptions {
 const MAX_AGENTS = 50
 
 /** Record kinds that go with their agent, and those that go with one of its tasks. */
-const KINDS_OF_TASK = ['monitors', 'notifications', 'agent-artifacts', 'run-events', 'actions']
+const KINDS_OF_TASK = ['monitors', 'notifications', 'agent-artifacts', 'run-events', 'runs', 'task-lessons', 'actions']
 const KINDS_OF_AGENT = ['tasks', 'goals', 'ideas', ...KINDS_OF_TASK]
 
 const COLUMNS = `id, name, description, persona, look, model_role_overrides as "modelRoleOverrides", hidden, unread,
@@ -154,6 +154,8 @@ export class Agents {
       `delete from records where owner = $1 and (
          (kind = any($3::text[]) and agent_id = $2)
          or (kind = any($4::text[]) and data->>'taskId' in ${itsTasks})
+         or (kind = 'monitor-pages' and id in (
+           select id from records where owner = $1 and kind = 'monitors' and agent_id = $2))
          or (kind = $5 and id = $6))`,
       [owner, agentId, KINDS_OF_AGENT, KINDS_OF_TASK, CONVERSATION_SETTINGS, mainThreadSetting(agentId)],
     )

@@ -12,12 +12,15 @@ import { ACTIONS, type ActionRecord, actionSettled, type ChatOrigin } from '../a
 /** Files a proposal and answers with its action. The same key always means the same action. */
 export type Confirm = (proposal: ProposalInput, key: string) => Promise<ActionRecord>
 
-export interface ConfirmServices {
+interface WaitServices {
   actions: Pick<ActionService, 'propose' | 'decide' | 'withdraw' | 'expireIfDue'>
   store: Pick<Store, 'get' | 'compareAndSwap'>
   events: Pick<EventBus, 'subscribe'>
+}
+
+export interface ConfirmServices extends WaitServices {
   /** Notifies the user, once for each key. */
-  notify?(owner: string, notice: { title: string; body: string; key: string; agentId: string }): Promise<unknown>
+  notify(owner: string, notice: { title: string; body: string; key: string; agentId: string }): Promise<unknown>
 }
 
 export interface ChatConfirmContext {
@@ -54,7 +57,7 @@ export function confirmAction(
         key: `review:${action.id}`,
         agentId,
       }
-      await services.notify?.(owner, notice)
+      await services.notify(owner, notice)
     }
     const codexWaitsItself = proposal.kind === 'computer.command' && proposal.data.nativeItemId
     if (!signal || codexWaitsItself) return action
@@ -79,7 +82,7 @@ export function confirmForTask(task: TaskConfirmContext): Confirm {
  * with the signal's reason; an action that is already running goes on, and continues its chat as usual.
  */
 export async function waitForAction(
-  services: ConfirmServices,
+  services: WaitServices,
   owner: string,
   { id }: Pick<ActionRecord, 'id'>,
   signal?: AbortSignal,
@@ -94,7 +97,7 @@ export async function waitForAction(
 const LONGEST_PAUSE_MS = 60_000
 
 /** Reads the action until it has settled, woken by its events and by its expiry. `undefined` once aborted. */
-async function outcomeOf({ actions, events }: ConfirmServices, owner: string, id: string, signal?: AbortSignal) {
+async function outcomeOf({ actions, events }: WaitServices, owner: string, id: string, signal?: AbortSignal) {
   let pause = Promise.withResolvers<void>()
   const wake = () => pause.resolve()
   const unsubscribe = events.subscribe(owner, ({ type, data }) => {
@@ -120,7 +123,7 @@ async function outcomeOf({ actions, events }: ConfirmServices, owner: string, id
   }
 }
 
-async function markContinued(store: ConfirmServices['store'], owner: string, action: ActionRecord) {
+async function markContinued(store: WaitServices['store'], owner: string, action: ActionRecord) {
   if (!action.chat || action.chat.continuedAt) return action
   const chat = { ...action.chat, continuedAt: new Date().toISOString() }
   await store.compareAndSwap<ActionRecord>(owner, ACTIONS, action.id, { chat: action.chat }, { chat })
@@ -128,7 +131,7 @@ async function markContinued(store: ConfirmServices['store'], owner: string, act
 }
 
 /** Leaves no card behind that nobody waits for. A task that is only paused keeps its card. */
-async function abandon({ actions, store }: ConfirmServices, owner: string, id: string): Promise<void> {
+async function abandon({ actions, store }: WaitServices, owner: string, id: string): Promise<void> {
   const action = await store.get<ActionRecord>(owner, ACTIONS, id)
   if (action?.status !== 'awaiting_review') return
   const { chat, taskId, hash } = action

@@ -3,6 +3,7 @@ import { z } from 'zod'
 import type { ServerConfig } from '#core/config.ts'
 import { AppError } from '#core/errors.ts'
 import { parseJson } from '#core/util/json.ts'
+import { readAtMost } from '#core/util/response.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 
 export type WorkerConfig = Pick<ServerConfig, 'workerUrl' | 'workerToken'>
@@ -13,26 +14,30 @@ const HEALTH_TIMEOUT_MS = 2000
 const refusalSchema = z.object({ error: z.string().min(1) })
 
 /** Never fails. Without both settings there is no worker to ask. */
-export async function workerReachable(config: WorkerConfig): Promise<boolean> {
-  try {
-    const response = await requestWorker(config, '/health', undefined, AbortSignal.timeout(HEALTH_TIMEOUT_MS))
-    await response.body?.cancel()
-    return true
-  } catch {
-    return false
-  }
+export function workerReachable(config: WorkerConfig): Promise<boolean> {
+  return requestWorker(config, '/health', { signal: AbortSignal.timeout(HEALTH_TIMEOUT_MS) }).then(
+    () => true,
+    () => false,
+  )
+}
+
+interface WorkerRequest {
+  /** With one it is a POST. */
+  body?: object
+  signal?: AbortSignal
+  /** What the answer has beyond this isn't fetched. */
+  maxBytes?: number
 }
 
 /**
- * Yields only a successful answer. Fails with the signal's reason, with 503 when no worker is set up or none answers,
- * and with 502 whatever status it refuses with: a 401 would read as the user's own expired session.
+ * The bytes of a successful answer. Fails with the signal's reason, with 503 when no worker is set up or none answers
+ * to the end, and with 502 whatever status it refuses with: a 401 would read as the user's own expired session.
  */
 export async function requestWorker(
   { workerUrl, workerToken }: WorkerConfig,
   path: string,
-  body?: object,
-  signal?: AbortSignal,
-): Promise<Response> {
+  { body, signal, maxBytes = Number.POSITIVE_INFINITY }: WorkerRequest = {},
+): Promise<Buffer<ArrayBuffer>> {
   signal?.throwIfAborted()
   if (!workerUrl || !workerToken) throw new AppError(zhCN.computerErrors.browserUnconfigured, 503)
 
@@ -45,7 +50,7 @@ export async function requestWorker(
       redirect: 'manual',
       signal: AbortSignal.any([AbortSignal.timeout(REQUEST_TIMEOUT_MS), ...(signal ? [signal] : [])]),
     })
-    if (response.ok) return response
+    if (response.ok) return await readAtMost(response, maxBytes)
     refusal = await response.text()
   } catch {
     signal?.throwIfAborted()
@@ -56,7 +61,7 @@ export async function requestWorker(
 
 /** `requestWorker` for an answer in JSON. One that is none is the worker's failure (502), not a malformed request. */
 export async function askWorker(...request: Parameters<typeof requestWorker>): Promise<unknown> {
-  const answer = parseJson(await (await requestWorker(...request)).text())
+  const answer = parseJson((await requestWorker(...request)).toString())
   if (answer === undefined) throw new AppError(zhCN.computerErrors.browserFailed, 502)
   return answer
 }

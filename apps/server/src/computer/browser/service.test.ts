@@ -8,6 +8,7 @@ import { testConfig } from '../../../test/config.ts'
 import { emptyStore } from '../../../test/database.ts'
 import { Hold } from '../../../test/provider.ts'
 import { mountRoutes } from '../../../test/routes.ts'
+import { stalling } from '../../../test/sites.ts'
 import { onSocket } from '../../../test/socket.ts'
 import { browserRoutes } from './routes.ts'
 import { BrowserService } from './service.ts'
@@ -195,6 +196,18 @@ test('a worker that is gone, or not set up, is unavailable; one probe serves for
   await expect(browser.create('ann', A)).rejects.toMatchObject({ status: 503, message: texts.browserUnavailable })
   config.workerToken = undefined
   await expect(browser.create('ann', A)).rejects.toMatchObject({ status: 503, message: texts.browserUnconfigured })
+})
+
+test('a worker that dies in the middle of an answer is unavailable', async () => {
+  const { browser, script, server } = await setUp()
+  const { id } = await browser.create('ann', A)
+  script.answer = () => new Response(stalling('{'))
+  server.on('request', (_request, response) => {
+    void vi.waitUntil(() => response.headersSent, 30_000).then(() => response.socket?.end())
+  })
+  const unavailable = { status: 503, message: texts.browserUnavailable }
+  await expect(browser.read('ann', id)).rejects.toMatchObject(unavailable)
+  await expect(browser.preview('ann', id)).rejects.toMatchObject(unavailable)
 })
 
 test('each download is imported once, also after a kill, and an endless one is refused', async () => {

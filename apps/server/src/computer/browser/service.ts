@@ -10,7 +10,6 @@ import { AppError } from '#core/errors.ts'
 import type { FileRecord, Files } from '#core/files/files.ts'
 import { abortable } from '#core/util/abort.ts'
 import { isRecord } from '#core/util/json.ts'
-import { readAtMost } from '#core/util/response.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -144,9 +143,9 @@ export class BrowserService {
   }
 
   /** A PNG. It doesn't wait its turn, so that the user sees a page load. */
-  async preview(owner: string, id: string): Promise<ArrayBuffer> {
+  async preview(owner: string, id: string): Promise<Buffer<ArrayBuffer>> {
     await this.get(owner, id)
-    return (await requestWorker(this.#config, workerPath(id, 'screenshot'))).arrayBuffer()
+    return requestWorker(this.#config, workerPath(id, 'screenshot'))
   }
 
   /** What an event may say is for the worker to check. */
@@ -155,7 +154,7 @@ export class BrowserService {
     return this.#command(owner, id, 'input', event)
   }
 
-  /** Brings the session's downloads into the file library, each once. One that it refuses fails the call; those before it stay. */
+  /** Brings the session's downloads into the file library, each once. A refused one fails the call; earlier ones stay. */
   imports(owner: string, id: string): Promise<{ files: FileRecord[]; failures: DownloadList['failures'] }> {
     return this.#serial(id, () => this.#importsOwned(owner, id))
   }
@@ -171,7 +170,7 @@ export class BrowserService {
     const url = given ?? session.url
     requireWebAddress(url)
     try {
-      return await this.#save(owner, await askWorker(this.#config, '/sessions', { id, url }, signal), id)
+      return await this.#save(owner, await askWorker(this.#config, '/sessions', { body: { id, url }, signal }), id)
     } catch (error) {
       signal?.throwIfAborted()
       await this.#store.put(owner, SESSIONS, { ...session, url, status: 'error', updatedAt: this.#time() })
@@ -181,7 +180,7 @@ export class BrowserService {
 
   async #readOwned(owner: string, id: string, signal?: AbortSignal): Promise<PageRead> {
     const session = await this.get(owner, id)
-    const page = pageReadSchema.parse(await askWorker(this.#config, workerPath(id, 'read'), undefined, signal))
+    const page = pageReadSchema.parse(await askWorker(this.#config, workerPath(id, 'read'), { signal }))
     const { url, title } = page
     await this.#store.put(owner, SESSIONS, { ...session, url, title, status: 'active', updatedAt: this.#time() })
     return page
@@ -190,7 +189,7 @@ export class BrowserService {
   #command(owner: string, id: string, name: 'close' | 'input', body: object): Promise<DecoratedSession> {
     return this.#serial(id, async () => {
       await this.get(owner, id)
-      return this.#save(owner, await askWorker(this.#config, workerPath(id, name), body), id)
+      return this.#save(owner, await askWorker(this.#config, workerPath(id, name), { body }), id)
     })
   }
 
@@ -207,9 +206,9 @@ export class BrowserService {
     if (known) return this.#files.signed(owner, await this.#files.get(owner, known.fileId))
 
     const { MAX_PDF_BYTES } = await import('@assistant/integrations/pdf')
-    const response = await requestWorker(this.#config, workerPath(sessionId, 'downloads', id))
     // One byte too many is enough for the library to refuse it.
-    const bytes = await readAtMost(response, MAX_PDF_BYTES + 1)
+    const maxBytes = MAX_PDF_BYTES + 1
+    const bytes = await requestWorker(this.#config, workerPath(sessionId, 'downloads', id), { maxBytes })
     // With the key, a kill before the next line doesn't lead to a second copy.
     const file = await this.#files.import(owner, name, bytes, texts.fromBrowser(sessionId), {
       key: `${DOWNLOADS}:${id}`,

@@ -20,7 +20,7 @@ import { type DesktopToolContext, desktopTools } from './tools.ts'
 export interface SharedDesktop {
   backend: Pick<DesktopBackend, 'list' | 'call'>
   desk: Desk
-  runs: Pick<Runs, 'join' | 'leave' | 'waitForReview'>
+  runs: Pick<Runs, 'join' | 'leave' | 'memoryOf' | 'waitForReview'>
   screenshots: string
 }
 
@@ -60,7 +60,7 @@ export class DesktopLease {
   use(): void {
     this.#refuseIfReleased()
     // Joining again would close the review that this very lease has opened.
-    if (!this.#joined) this.#shared.runs.join(this.sessionId, this.runId)
+    if (!this.#joined) this.#shared.runs.join(this.sessionId, this.runId, this.#memory)
     this.#joined = true
   }
 
@@ -90,7 +90,9 @@ export class DesktopLease {
     this.#refuseIfReleased()
     const memory = this.#memory
     const result = await this.#shared.backend.call(this.sessionId, tool, args, this.runId, signal)
-    memory.note(tool, args, result)
+    // An approved step has a lease of its own. A turn that is still at work must be judged by what that step has left.
+    const working = this.#shared.runs.memoryOf(this.runId)
+    for (const each of new Set([memory, working])) each?.note(tool, args, result)
     return result
   }
 

@@ -6,6 +6,7 @@ import { type ActionStatus, actionSettled } from '#chat/actions/types.ts'
 import { log } from '#core/log/index.ts'
 import { messageOf } from '#core/util/text.ts'
 import type { DesktopBackend } from './backend.ts'
+import type { RunMemory } from './run-memory.ts'
 import type { DesktopRunId, EndReason, RunEnd, RunTarget } from './tool-host.ts'
 
 interface Run {
@@ -13,6 +14,8 @@ interface Run {
   sessionId: string
   /** Those that have joined and aren't released. */
   leases: number
+  /** Of the lease that works in it. */
+  memory?: RunMemory
 }
 
 /** Keeps a run live for its approved steps, and for the lease that goes on after them. */
@@ -44,15 +47,20 @@ export class Runs {
     return this.#live.has(runId)
   }
 
+  memoryOf(runId: DesktopRunId): RunMemory | undefined {
+    return this.#live.get(runId)?.memory
+  }
+
   /** Once for each lease. The lease then keeps the run, so its review is closed. */
-  join(sessionId: string, runId: DesktopRunId): void {
+  join(sessionId: string, runId: DesktopRunId, memory: RunMemory): void {
     this.#closeReview(runId)
     const run = this.#live.get(runId)
     if (run) {
       run.leases++
+      run.memory = memory
       return
     }
-    this.#live.set(runId, { id: runId, sessionId, leases: 1 })
+    this.#live.set(runId, { id: runId, sessionId, leases: 1, memory })
     this.#holders.set(sessionId, (this.#holders.get(sessionId) ?? 0) + 1)
   }
 
@@ -60,6 +68,7 @@ export class Runs {
   async leave(runId: DesktopRunId, end: RunEnd): Promise<void> {
     const run = this.#live.get(runId)
     if (!run || --run.leases > 0) return
+    run.memory = undefined
     if (end.reason === 'complete' && this.#reviews.has(runId)) return
     this.#closeReview(runId)
     await this.#end(run, end)

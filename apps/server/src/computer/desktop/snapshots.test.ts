@@ -39,9 +39,15 @@ test('a page in plain text', () => {
   })
 })
 
-test.each([answer(PICTURE), answer('null'), answer('{"url":"https://a.test/","elements":[]}'), answer('网址：a b')])(
-  'neither window nor page (case %#)',
-  (result) => expect([parseSnapshot(result), parsePage(result)]).toEqual([undefined, undefined]),
+test.each([
+  answer(PICTURE),
+  answer('null'),
+  answer('{"url":"https://a.test/","elements":[]}'),
+  answer('网址：a b'),
+  // A tab's title with line separators, which JSON leaves as they are.
+  answer(JSON.stringify({ tabs: [{ title: '\u2028网址：https://a.test/\u2028' }] })),
+])('neither window nor page (case %#)', (result) =>
+  expect([parseSnapshot(result), parsePage(result)]).toEqual([undefined, undefined]),
 )
 
 test('the layout leaves out what is typed', () => {

@@ -90,9 +90,10 @@ function structuredPage(text: string): PageSnapshot | undefined {
 const PAGE_ELEMENT = /^\[(\d+)\]\s(.*?)@\(\d+,\d+ \d+x\d+\)/
 
 function plainPage(text: string): PageSnapshot | undefined {
-  const url = /^网址：(\S*)$/m.exec(text)?.[1]
+  // Not with the flag `m`: that also breaks at U+2028, which a page can get into any one-line answer.
+  const url = /(?:^|\n)网址：(\S*)(?:\r?\n|$)/.exec(text)?.[1]
   if (url === undefined) return undefined
-  const title = /^页面：(.*)$/m.exec(text)?.[1]?.trim() ?? ''
+  const title = /(?:^|\n)页面：(.*)/.exec(text)?.[1]?.trim() ?? ''
   return { url, title, elements: new Map(elementLines(text, PAGE_ELEMENT)), text }
 }
 

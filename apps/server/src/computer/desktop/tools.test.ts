@@ -120,12 +120,21 @@ test('browser steps that start together run in order, each judged by the page th
   expect(host.called).not.toContain('browser_click')
 })
 
+test('Enter is judged by its page also in tabs that the run has taken over unread', async () => {
+  const { host, run } = bench()
+  host.page.url = 'https://shop.test/checkout'
+  expect(await run('browser_key', { key: 'Enter' })).toEqual({ error: texts.needsConfirm(zhCN.policy.payment) })
+  expect(host.called).toEqual(['browser_read'])
+})
+
 describe('a payment', () => {
   async function withApprovals(waitingSignal?: AbortSignal) {
     const store = await emptyStore()
     const { actions, events, execute } = testActions(store)
     const origin = { agentId: 'a', chat: { threadId: 't', runId: '1' } }
-    const desktop = bench({ confirm: confirmAction({ store, actions, events }, 'me', origin, waitingSignal) })
+    const desktop = bench({
+      confirm: confirmAction({ notify: async () => {}, store, actions, events }, 'me', origin, waitingSignal),
+    })
     execute.mockImplementation(async (_, { kind, data }) =>
       kind === 'computer.desktop' ? desktop.sessions.replay(data) : '',
     )
@@ -149,6 +158,18 @@ describe('a payment', () => {
     expect(await pay()).toMatchObject({ status: 'waiting_approval' })
     await decide('deny')
     expect(await pay()).toMatchObject({ status: 'denied' })
+    expect(host.called.filter((tool) => tool === 'browser_click')).toHaveLength(1)
+  })
+
+  test('that leads to another one needs another approval, also while the turn goes on', async () => {
+    const { host, run, decide } = await withApprovals()
+    host.answers.browser_click = () => {
+      host.page.buttons.push('确认转账')
+      return answer(host.pageText)
+    }
+    await run('browser_click', { n: 1 })
+    await decide('approve')
+    expect(await run('browser_click', { n: 3 })).toMatchObject({ status: 'waiting_approval' })
     expect(host.called.filter((tool) => tool === 'browser_click')).toHaveLength(1)
   })
 

@@ -48,6 +48,8 @@ interface NeedsConsent {
 const SCREEN_TYPING = ['computer_type', 'computer_set_value', 'computer_key']
 const SCREEN_ACTIONS = [...SCREEN_TYPING, 'computer_click', 'computer_scroll', 'computer_drag']
 const PAGE_ACTIONS = ['browser_click', 'browser_type', 'browser_set_value', 'browser_select']
+/** These need no element numbers, but the policy and the approved step go by their page's address. */
+const PAGE_INPUTS = ['browser_key', 'browser_click_point']
 
 /** When they can't be listed, a task goes without them. A chat gets the failure, to tell its model of. */
 export async function desktopTools(lease: DesktopLease, context: DesktopToolContext): Promise<ToolDefinition[]> {
@@ -103,7 +105,12 @@ async function takeAim({ lease, context, tool, args }: Step): Promise<Aim | { er
   const aim = lease.sight(tool, args)
   const onPage = PAGE_ACTIONS.includes(tool)
   const inWindow = SCREEN_ACTIONS.includes(tool) || tool === 'computer_batch'
-  if (aim.seen || !(onPage || inWindow)) return aim
+  if (aim.seen) return aim
+  if (PAGE_INPUTS.includes(tool)) {
+    await lease.lookPage(context.signal)
+    return lease.sight(tool, args)
+  }
+  if (!onPage && !inWindow) return aim
 
   const window = namedWindow(args)
   if (onPage) await lease.lookPage(context.signal)

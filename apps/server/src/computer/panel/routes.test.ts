@@ -3,9 +3,12 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { Files } from '#core/files/files.ts'
 import { sha256Hex } from '#core/util/hash.ts'
+import { launchChromium } from '../../../test/chromium.ts'
 import { temporaryFolder } from '../../../test/config.ts'
 import { emptyStore } from '../../../test/database.ts'
+import { lacks } from '../../../test/programs.ts'
 import { mountRoutes } from '../../../test/routes.ts'
+import { onSocket } from '../../../test/socket.ts'
 import { Artifacts } from './artifacts.ts'
 import { artifactRoutes } from './routes.ts'
 
@@ -50,6 +53,24 @@ test('one list holds artifacts, the PDF library and result documents, the latest
   ]) {
     expect((await call('GET', `/api/artifacts${query}`)).body).toMatchObject({ artifacts })
   }
+})
+
+test.skipIf(lacks('chromium'))('a page runs in a browser, but in no origin, and loads nothing', async () => {
+  const { present, content } = await server()
+  const id = await present(
+    'a.html',
+    `<link rel="stylesheet" href="/style"><img src="/picture"><iframe src="/frame"></iframe><script src="/script"></script>
+    <script>fetch('/data', { mode: 'no-cors' }).catch(() => {}).then(() => { document.title = 'origin ' + origin })</script>`,
+  )
+  const asked: string[] = []
+  const { url } = await onSocket((request) => {
+    asked.push(new URL(request.url).pathname)
+    return content(id, 1)
+  })
+  const page = await (await launchChromium()).newPage()
+  await page.goto(`${url}/page`)
+  await expect.poll(() => page.title(), { timeout: 30_000 }).toBe('origin null')
+  expect(asked.filter((path) => path !== '/favicon.ico')).toEqual(['/page'])
 })
 
 test('a page is confined, named and cached for good; a PDF is not confined', async () => {

@@ -2,8 +2,8 @@ const FRESH_MS = 5 * 60_000
 const MAX_POSTS = 200
 
 /**
- * `read`, remembered by URL, for a few minutes unless told otherwise. Callers share one reading, also while it is pending, so none may
- * change the post. A reading that fails is forgotten.
+ * `read`, remembered by URL, for a few minutes unless told otherwise. Callers share one reading, also while it is
+ * pending, so none may change the post. A reading that fails is forgotten.
  */
 export function cachedPosts<Post>(
   read: (url: string) => Promise<Post>,

@@ -32,7 +32,8 @@ export function transcriptRoutes({ store, voice, transcripts, translations }: Tr
     })
     .post('/voice/transcribe', async (c) => {
       const engine = connected(voice)
-      const { audio } = await c.req.parseBody()
+      const form = await c.req.formData().catch(() => undefined)
+      const audio = form?.get('audio')
       if (!(audio instanceof File)) throw new AppError('需要 WAV 音频', 422)
       return c.json({ text: await engine.transcribe(await audio.bytes(), await voiceWordsOf(store, c.var.owner)) })
     })

@@ -190,6 +190,8 @@ test('the model is reported and downloaded, and a recording becomes text', async
 
   const body = new FormData()
   const upload = () => app.request('/api/voice/transcribe', { method: 'POST', body })
+  const cutOff = { method: 'POST', headers: { 'Content-Type': 'multipart/form-data; boundary=b' }, body: '--b' }
+  expect((await app.request('/api/voice/transcribe', cutOff)).status).toBe(422)
   body.set('audio', 'no file')
   expect((await upload()).status).toBe(422)
   body.set('audio', new File([Uint8Array.of(1, 2)], 'a.wav'))

@@ -1,5 +1,5 @@
 import type { Store } from '#core/db/store.ts'
-import { available } from '#core/http/available.ts'
+import { AppError } from '#core/errors.ts'
 import { readSettingsDocument } from '#core/settings/documents.ts'
 
 /**
@@ -36,5 +36,6 @@ export async function voiceWordsOf(store: Pick<Store, 'query'>, owner: string): 
 
 /** The engine, or 503. */
 export function connected(voice: VoiceEngine | undefined): VoiceEngine {
-  return available(voice, '本机语音识别尚未连接')
+  if (!voice) throw new AppError('本机语音识别尚未连接', 503)
+  return voice
 }

@@ -11,6 +11,7 @@ export const agents = {
   copyName: (name: string) => `${name}（副本）`,
   runTitle: (classmate: string, title: string) => `${classmate}：${title}`,
   runNoText: '做完了，没有留下文字结果',
+  runNotConnected: '需要的服务没有连上：连接卡已取消或过期。',
 
   // The identity block of a system prompt.
   rosterSelf: (name: string) => `你是${name}，用户在墨萤里的一位同学（助手）。你的名字和 id：`,

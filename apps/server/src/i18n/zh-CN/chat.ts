@@ -1,15 +1,22 @@
+/** By time zone. Making one takes longer than most of what a turn does before its first word. */
+const formats = new Map<string, Intl.DateTimeFormat>()
+
 /** As in 2026年12月21日星期一 18:55. Built from parts, because ICU releases differ in how they join them. */
 function dateAndTime(date: Date, timeZone: string): string {
-  const parts = new Intl.DateTimeFormat('zh-CN', {
-    timeZone,
-    year: 'numeric',
-    month: 'numeric',
-    day: 'numeric',
-    weekday: 'long',
-    hour: '2-digit',
-    minute: '2-digit',
-    hourCycle: 'h23',
-  }).formatToParts(date)
+  const format =
+    formats.get(timeZone) ??
+    new Intl.DateTimeFormat('zh-CN', {
+      timeZone,
+      year: 'numeric',
+      month: 'numeric',
+      day: 'numeric',
+      weekday: 'long',
+      hour: '2-digit',
+      minute: '2-digit',
+      hourCycle: 'h23',
+    })
+  formats.set(timeZone, format)
+  const parts = format.formatToParts(date)
   const { year, month, day, weekday, hour, minute } = Object.fromEntries(parts.map((part) => [part.type, part.value]))
   return `${year}年${month}月${day}日${weekday} ${hour}:${minute}`
 }

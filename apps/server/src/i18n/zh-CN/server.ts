@@ -16,7 +16,6 @@ export const server = {
   requestFailed: '请求失败了。请检查服务器设置后再试。',
 
   // Server-owned routes and chat set-up
-  notSetUp: '这个服务器还没有提供这项功能。',
   commandsFromAgent: '命令只能由同学提出，不能直接创建。',
   draftNotFound: '找不到这份草稿。',
   choosePdf: '请选择一个 PDF 文件。',

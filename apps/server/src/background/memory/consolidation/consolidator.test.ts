@@ -1,4 +1,5 @@
-import { describe, expect, test } from 'vitest'
+import { once } from 'node:events'
+import { describe, expect, test, vi } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { captureLog } from '../../../../test/log.ts'
 import { finishedTask, memoryBench, own, owner, present } from '../../../../test/memory.ts'
@@ -42,7 +43,7 @@ async function setUp() {
     return ids
   }
   const undo = (run?: { id: string }) => consolidator.undo(owner, String(run?.id))
-  return { ...bench, log, night, addEpisodes, undo }
+  return { ...bench, log, consolidator, context, night, addEpisodes, undo }
 }
 
 describe('a run', () => {
@@ -121,6 +122,21 @@ describe('a run', () => {
     await night(undefined, { days: 0 })
     expect(log.lines().filter(({ message }) => message === 'memory consolidation failed')).toHaveLength(2)
     expect((await night({}))?.status).toBe('unchanged')
+  })
+
+  test('is cut short by a stop, which leaves the other agents their day', async () => {
+    const { complete, log, learn, addAgent, consolidator, context } = await setUp()
+    await addAgent('helper')
+    await learn(GUESS)
+    await learn(GUESS, { agentId: 'helper' })
+    complete.mockImplementation(async (_model, { signal = new AbortController().signal }) => {
+      await once(signal, 'abort')
+      throw signal.reason
+    })
+    void consolidator.nightly(context)
+    await vi.waitFor(() => expect(complete).toHaveBeenCalled(), { timeout: 10_000 })
+    await consolidator.stop()
+    expect([await consolidator.list(owner), log.lines()]).toMatchObject([[{ status: 'failed' }], []])
   })
 
   test('looks at a recent task that left no lesson', async () => {

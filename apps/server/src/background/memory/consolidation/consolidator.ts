@@ -57,6 +57,7 @@ const TIMEOUT_MS = 120_000
 export class MemoryConsolidator {
   readonly #with: ConsolidatorServices
   readonly #now: () => Date
+  readonly #stopped = new AbortController()
   #triedDay?: string
   #running?: Promise<void>
 
@@ -76,8 +77,9 @@ export class MemoryConsolidator {
     return this.#running
   }
 
-  /** Never fails. */
-  async idle(): Promise<void> {
+  /** The agent whose model is thinking loses its day; the rest have theirs after the next start. Never fails. */
+  async stop(): Promise<void> {
+    this.#stopped.abort()
     await this.#running?.catch(() => {})
   }
 
@@ -98,6 +100,7 @@ export class MemoryConsolidator {
   async #visitAll(day: string, context: ConsolidationContext): Promise<void> {
     const findTask = (owner: string, taskId: string) => context.task(owner, taskId).catch(() => undefined)
     for (const visit of await this.#visits(findTask)) {
+      if (this.#stopped.signal.aborted) return
       try {
         await this.#visit(visit, day, { ...context, task: findTask })
       } catch (error) {
@@ -162,7 +165,7 @@ export class MemoryConsolidator {
     } catch (error) {
       const overtaken = error instanceof ConsolidationConflict
       await end({ status: overtaken ? 'discarded' : 'failed' }).catch(() => {})
-      if (!overtaken) throw error
+      if (!overtaken && !this.#stopped.signal.aborted) throw error
     }
   }
 
@@ -178,6 +181,7 @@ export class MemoryConsolidator {
       system: texts.consolidate.system(agent.name),
       prompt: texts.consolidate.prompt(lists, zhCN.chat.now(this.#now())),
       timeoutMs: TIMEOUT_MS,
+      signal: this.#stopped.signal,
       summaryProfile: agent.summaryProfile,
       run: { owner, runId: `${run.id}:consolidate`, agentId: run.agentId },
       usagePhase: 'memory consolidation usage',

@@ -21,7 +21,7 @@ import type { AgentProfile } from '../profile.ts'
 import type { Agents } from '../registry.ts'
 import { nameOf } from './names.ts'
 import { type Ending, failure, type HiddenThread, type Result, standingOf } from './standing.ts'
-import { CLASSMATE_RUNS, type ClassmateRun, type ResultQueue, type Steer } from './types.ts'
+import { CLASSMATE_RUNS, type ClassmateRun, type ResultQueue, type Steer, type ThreadConnectionCards } from './types.ts'
 
 export interface HandOffServices {
   store: Pick<Store, 'get' | 'compareAndSwap'>
@@ -32,6 +32,7 @@ export interface HandOffServices {
   >
   agents: Pick<Agents, 'get'>
   actions: Pick<ActionService, 'chatActions' | 'expireIfDue' | 'withdraw'>
+  connectionCards: ThreadConnectionCards
   makeAgent(owner: string, profile: AgentProfile): Promise<Agent>
   proactive: ResultQueue
   /** How long a turn that is due may fail to come before the hand-off is given up. */
@@ -133,7 +134,7 @@ export class HandOff {
     void this.#advance()
   }
 
-  actionChanged(): void {
+  cardChanged(): void {
     void this.#advance()
   }
 
@@ -176,16 +177,17 @@ export class HandOff {
   }
 
   async #read(): Promise<HiddenThread> {
-    const { store, threads, runner, actions } = this.#services
+    const { store, threads, runner, actions, connectionCards } = this.#services
     const { threadId } = this.run
-    const [messages, proposed, latest, flag] = await Promise.all([
+    const [messages, proposed, connections, latest, flag] = await Promise.all([
       threads.messages(this.owner, threadId),
       actions.chatActions(this.owner, threadId),
+      connectionCards.awaitedIn(this.owner, threadId),
       runner.latestTurn(this.owner, threadId),
       store.get<OwedFlag>(this.owner, RESULT_OWED, threadId),
     ])
     const awaitsResume = runner.awaitsResume(this.owner, threadId)
-    return { messages, actions: proposed, latest, owed: flag?.owed === true, awaitsResume }
+    return { messages, actions: proposed, connections, latest, owed: flag?.owed === true, awaitsResume }
   }
 
   // Turns.
@@ -281,10 +283,11 @@ export class HandOff {
     await runner.released(threadId)
   }
 
-  /** A card that outlived its hand-off could be approved, and nobody would hear what came of it. */
+  /** A card that outlived its hand-off could be approved or connected, and nobody would hear what came of it. */
   async #withdrawCards(): Promise<void> {
-    const { actions } = this.#services
+    const { actions, connectionCards } = this.#services
     const { threadId } = this.run
+    await connectionCards.cancelForThread(this.owner, threadId)
     for (const { id, status } of await actions.chatActions(this.owner, threadId)) {
       if (status !== 'awaiting_review') continue
       await actions.withdraw(this.owner, id, threadId).catch((error) => {

@@ -162,7 +162,9 @@ export class Classmates {
   #heard(owner: string, { type, data }: BusEvent): void {
     const threadId = data.threadId ?? ''
     const handOff = this.#running.get(threadId)
-    if (type === 'action.updated') handOff?.actionChanged()
+    if (type === 'action.updated') handOff?.cardChanged()
+    // It names a service, not a thread.
+    if (type === 'connection.updated') for (const running of this.#runningOf(owner)) running.cardChanged()
     if (type !== 'run.started') return
 
     // Those who continue threads know nothing of hand-offs. Work that was stopped, or reported as failed, must not

@@ -5,10 +5,12 @@ import { type ActionRecord, actionSettled } from '../../actions/types.ts'
 import type { ChatMessage } from '../../messages/types.ts'
 import { endedNormally, isToBeResumed, wasStopped } from '../../threads/turn-state.ts'
 import type { TurnRecord } from '../../threads/types.ts'
+import type { ConnectionWait } from './types.ts'
 
 export interface HiddenThread {
   messages: readonly ChatMessage[]
   actions: readonly ActionRecord[]
+  connections: readonly ConnectionWait[]
   latest: TurnRecord | undefined
   /** The latest turn ended on a tool result that no reply followed. */
   owed: boolean
@@ -25,18 +27,18 @@ export type Ending = Result | { status: 'stopped' }
 
 export type Standing =
   | Ending
-  /** An action awaits the user's review, or is being carried out. */
+  /** An action awaits the user's review, or is being carried out; or the user has a service to connect. */
   | { status: 'deciding' }
-  /** Chat resume or chat approvals are about to run another turn. */
+  /** Chat resume, chat approvals or connection resumes are about to run another turn. */
   | { status: 'turn_due' }
 
 export function standingOf(thread: HiddenThread): Standing {
-  const { messages, actions, latest } = thread
+  const { messages, actions, connections, latest } = thread
   if (!latest) return failure(thread)
   if (wasStopped(latest)) return { status: 'stopped' }
 
-  if (!actions.every(actionSettled)) return { status: 'deciding' }
-  if (actions.some(({ chat }) => !chat?.continuedAt)) return { status: 'turn_due' }
+  if (!actions.every(actionSettled) || connections.includes('waiting')) return { status: 'deciding' }
+  if (actions.some(({ chat }) => !chat?.continuedAt) || connections.includes('connected')) return { status: 'turn_due' }
   if (thread.awaitsResume && isToBeResumed(latest)) return { status: 'turn_due' }
 
   const last = messages.findLast(({ role }) => role === 'assistant')
@@ -44,6 +46,8 @@ export function standingOf(thread: HiddenThread): Standing {
   if (last?.metadata?.kind === 'error') return failure(thread, text)
   if (!endedNormally(latest)) return failure(thread)
   if (thread.owed && (latest.trigger === 'user' || latest.trigger === 'approval')) return { status: 'turn_due' }
+  const endedOnCard = connections.includes('cancelled') && messages.at(-1)?.role === 'tool'
+  if (endedOnCard) return failure(thread, zhCN.agents.runNotConnected)
   return { status: 'done', text: text || zhCN.agents.runNoText }
 }
 

@@ -39,3 +39,11 @@ export interface ResultQueue {
     result: { key: string; taskId: string; agentId: string; title: string; text: string },
   ): Promise<unknown>
 }
+
+/** A connection card that its thread hasn't gone on from. One that has expired counts as cancelled. */
+export type ConnectionWait = 'waiting' | 'connected' | 'cancelled'
+
+export interface ThreadConnectionCards {
+  awaitedIn(owner: string, threadId: string): Promise<ConnectionWait[]>
+  cancelForThread(owner: string, threadId: string): Promise<void>
+}

@@ -7,6 +7,7 @@ import { commandProposal } from '../../../../test/actions.ts'
 import { codexStandIn, forever, type TurnScript } from '../../../../test/codex.ts'
 import { eventually } from '../../../../test/codex-bench.ts'
 import { testConfig } from '../../../../test/config.ts'
+import { familiesWith, idleServices } from '../../../../test/conversation.ts'
 import { emptyStore } from '../../../../test/database.ts'
 import { tool } from '../../../../test/model-turn.ts'
 import { readAsPage } from '../../../../test/threads.ts'
@@ -65,10 +66,10 @@ test('a tool that needs consent shows its card and holds Codex until the user ha
   const { server, send } = await codexServer()
   const asking = conversationAgents({
     ...server,
-    classmates: undefined,
-    families: {
+    ...idleServices(),
+    families: familiesWith({
       computer: { tools: ({ confirm }) => [tool('run_computer_command', () => confirm(commandProposal, 'key'))] },
-    },
+    }),
   })
   const run = await send(
     'Do it',

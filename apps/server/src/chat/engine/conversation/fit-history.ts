@@ -11,12 +11,12 @@ import type { Turn } from './turn.ts'
 
 /** The messages that the turn begins with, and how the loop folds them further. A fold that fails leaves them whole. */
 export async function fitHistory(
-  history: Pick<FoldingHistory, 'prepare' | 'foldInTurn'> | undefined,
+  history: Pick<FoldingHistory, 'prepare' | 'foldInTurn'>,
   { owner, threadId, runId, agentId, profile }: Turn,
   messages: ChatMessage[],
   { chat, fixedTokens }: { chat: AgentModels['chat']; fixedTokens: number },
 ): Promise<{ messages: ChatMessage[] } & Pick<LoopOptions, 'foldTurn'>> {
-  if (!history || chat instanceof Error) return { messages }
+  if (chat instanceof Error) return { messages }
 
   const summaryProfile = profile.modelRoleOverrides.summary
   const request = { owner, threadId, runId, agentId, summaryProfile, chat, fixedTokens }

@@ -18,8 +18,8 @@ export interface Exchange extends Pick<Turn, 'agentId' | 'threadId' | 'runId' | 
 
 interface MemoryServices {
   memoryExtractor?: MemoryExtractor
-  classmates?(): Pick<HandOffs, 'isSent'>
-  families?: Pick<ToolFamilies, 'connections'>
+  classmates(): Pick<HandOffs, 'isSent'>
+  families: Pick<ToolFamilies, 'connections'>
 }
 
 /**
@@ -30,9 +30,9 @@ export async function formMemories(services: MemoryServices, turn: Turn, input: 
   const { memoryExtractor, classmates, families } = services
   const { owner, profile, agentId, threadId, runId, userMessageId, userText } = turn
   if (!memoryExtractor || !userJustSpoke(input) || !userText.trim() || !answer.trim()) return
-  const redact = (text: string) => families?.connections?.redact(owner, text) ?? text
+  const redact = (text: string) => families.connections.redact(owner, text)
   try {
-    if (classmates?.().isSent(threadId)) return
+    if (classmates().isSent(threadId)) return
     await memoryExtractor.afterTurn(owner, {
       agentId,
       agentName: profile.name,

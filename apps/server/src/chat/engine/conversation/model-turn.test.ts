@@ -57,13 +57,15 @@ function everything(config: ChatOptions['config'] = {}): ChatOptions {
 }
 
 describe('tools and system prompt', () => {
-  it('are few while few services exist, whatever the configuration asks for', async () => {
-    const chat = await chatWith(['ok'], { config: everything().config })
+  it('are few with the default settings', async () => {
+    const chat = await chatWith(['ok'], { config: { webSearchEnabled: false } })
     await chat.turn()
-    const own = ['cancel_pending_action', 'present_choices', 'inspect_pdf', 'fill_pdf', 'update_profile']
-    expect(chat.sent().tools).toEqual([...own, ...STATE_TOOLS])
+    expect(chat.sent().tools).toEqual([
+      ...['cancel_pending_action', 'present_choices', 'inspect_pdf', 'fill_pdf', 'save_artifact', 'delegate_task'],
+      ...['agent_status', 'update_profile', 'create_goal', 'watch_page', 'send_to_agent', ...STATE_TOOLS],
+    ])
     expect(chat.sent().system).toBe(
-      opening + texts.base + texts.choicesLocal + texts.choicesFixed + texts.noBrowse + texts.channels,
+      opening + texts.base + texts.choicesLocal + texts.choicesFixed + texts.noBrowse + texts.channels + texts.dispatch,
     )
   })
 
@@ -173,7 +175,7 @@ describe('a failing service', () => {
     )
   })
 
-  it.each<[string, ToolFamilies, string]>([
+  it.each<[string, Partial<ToolFamilies>, string]>([
     ['the skills section', { skills: { tools: () => [], prompt: broken } }, 'out of order'],
     ['an unregistered tool', { routines: family('wipe_disk') }, 'Tool "wipe_disk" is not in the tool registry'],
   ])('fails the turn when it is %s', async (_, families, message) => {

@@ -77,7 +77,7 @@ export async function modelTurn(
     idleTimeoutMs: MODEL_IDLE_TIMEOUT_MS,
     shouldContinue: () => !waitingForUser,
     chatTurn: { resultOwed: lastTurn?.owed === true },
-    onUsage: usage && usageRecorder(usage, { owner, runId: usageRunId, agentId, threadId, profile }, 'chat usage'),
+    onUsage: usageRecorder(usage, { owner, runId: usageRunId, agentId, threadId, profile }, 'chat usage'),
     native: { owner, agentId, confirm: toolTurn.confirm },
   })
 

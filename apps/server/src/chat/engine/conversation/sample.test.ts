@@ -10,21 +10,12 @@ const withNotice = (content: string) => `${content}\n\n${texts.notice}`
 
 describe('the sample conversation', () => {
   it.each([
-    ['你好！', texts.hello('墨萤')],
-    ['你好，帮我订机票', texts.heard('你好，帮我订机票')],
-    ['看看我的日历', texts.heard('看看我的日历')],
-  ])('answers "%s" without a model, and promises nothing that it has no service for', async (words, content) => {
-    const chat = await chatWith([], { config })
-    const turn = await chat.turn({ messages: [user(words)] })
-    expect(turn).toMatchObject({ said: withNotice(content), results: [], failure: undefined })
-    expect(chat.provider.requests).toEqual([])
-  })
-
-  it.each([
+    ['你好！', texts.hello('墨萤') + texts.help, undefined],
+    ['你好，帮我订机票', texts.saved('你好，帮我订机票'), { kind: 'agent' }],
     ['看看我的日历', texts.calendar(0), undefined],
     ['帮我填同意书', texts.foundSlip, { kind: 'document', input: { messageId: 'slip' } }],
     ['帮我订机票', texts.saved('帮我订机票'), { kind: 'agent', prompt: '帮我订机票' }],
-  ])('answers "%s" from the services that there are', async (words, content, task) => {
+  ])('answers "%s" without a model', async (words, content, task) => {
     const background = backgroundWork()
     const workspace = workspaceWith({
       eventsPage: async () => ({ events: [], truncated: false }),
@@ -33,6 +24,7 @@ describe('the sample conversation', () => {
     const chat = await chatWith([], { config, background, workspace })
     expect((await chat.turn({ messages: [user(words)] })).said).toBe(withNotice(content))
     expect(background.createTask.mock.calls.map(([, created]) => created)).toMatchObject(task ? [task] : [])
+    expect(chat.provider.requests).toEqual([])
   })
 
   it('shows a task as a call, repeats its key when resumed, and makes none of a result', async () => {

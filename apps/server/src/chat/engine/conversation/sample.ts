@@ -50,20 +50,18 @@ export async function sampleTurn(services: SampleServices, turn: Turn, input: Ru
   emit({ type: EventType.TOOL_CALL_RESULT, toolCallId, messageId: randomUUID(), role: 'tool', content: result })
 }
 
-/** Promises only what the services at hand can do. */
 async function sampleConversation(services: SampleServices, turn: Turn, words: string): Promise<SampleAnswer> {
   const { background, workspace } = services
   const { owner, profile, agentId, threadId } = turn
   const title = head(words, MAX_TITLE)
 
-  if (GREETING.test(words)) return { content: texts.hello(profile.name) + (background ? texts.help : '') }
-  if (workspace && ABOUT_CALENDAR.test(words)) {
+  if (GREETING.test(words)) return { content: texts.hello(profile.name) + texts.help }
+  if (ABOUT_CALENDAR.test(words)) {
     const now = Date.now()
     const range = { timeMin: new Date(now).toISOString(), timeMax: new Date(now + YEAR_MS).toISOString() }
     const page = await workspace.eventsPage(owner, range)
     return { content: page ? texts.calendar(page.events.length) : zhCN.google.disconnected }
   }
-  if (!background) return { content: texts.heard(title) }
 
   const prompt = head(words, MAX_PROMPT)
   const delegate = async (content: string, task: CreateTask): Promise<SampleAnswer> => {
@@ -71,7 +69,7 @@ async function sampleConversation(services: SampleServices, turn: Turn, words: s
     const { id } = await background.createTask(owner, task, { key, agentId, originThreadId: threadId })
     return { content, task: { id, prompt, kind: task.kind } }
   }
-  if (workspace && ABOUT_FORM.test(words)) {
+  if (ABOUT_FORM.test(words)) {
     const mail = (await workspace.searchMail(owner, '')).find(({ attachments }) => attachments.length > 0)
     if (!mail) return { content: texts.noPdf }
     return delegate(texts.foundSlip, {

@@ -1,8 +1,4 @@
-/**
- * What a chat turn stands on. Whatever is optional may be absent: its tools are then not offered, and the system
- * prompt leaves out their instructions.
- */
-
+/** What a chat turn stands on. */
 import type { ServerConfig } from '#core/config.ts'
 import type { Store } from '#core/db/store.ts'
 import type { EventBus } from '#core/events/bus.ts'
@@ -22,7 +18,7 @@ import type { Workspace } from './tools/workspace.ts'
 
 export interface ConversationServices {
   config: Pick<ServerConfig, 'agentBackend' | 'googleWorkspace' | 'workerUrl' | 'workerToken' | 'webSearchEnabled'>
-  store: ConfirmServices['store'] & Pick<Store, 'put' | 'query'>
+  store: ConfirmServices['store'] & Pick<Store, 'query'>
   events: EventBus
   models: Pick<ModelResolver, 'resolve' | 'settings'>
   actions: ConfirmServices['actions'] & Pick<ActionService, 'perform' | 'chatActions'>
@@ -30,19 +26,21 @@ export interface ConversationServices {
   agents: AgentDirectory
 
   /** Asked for in each turn, since the classmates are built later: they need this agent for their own turns. */
-  classmates?(): HandOffs
+  classmates(): HandOffs
+  /** Absent when choice panels are switched off. */
   choices?: ZovService
-  history?: Pick<FoldingHistory, 'prepare' | 'foldInTurn'>
-  usage?: Pick<Usage, 'record'>
+  history: Pick<FoldingHistory, 'prepare' | 'foldInTurn'>
+  usage: Pick<Usage, 'record'>
 
-  background?: BackgroundWork
-  notify?: ConfirmServices['notify']
+  background: BackgroundWork
+  notify: ConfirmServices['notify']
+  /** Absent when learning by itself is switched off. */
   memoryExtractor?: MemoryExtractor
   /** Counts only with `config.googleWorkspace`. */
-  workspace?: Workspace
+  workspace: Workspace
   /** Counts only with a search model or `config.webSearchEnabled`. */
-  search?: WebSearch
+  search: WebSearch
   /** Counts only when the browser worker's address and token are configured. */
-  browser?: PageReader
-  families?: ToolFamilies
+  browser: PageReader
+  families: ToolFamilies
 }

@@ -19,8 +19,8 @@ export async function turnContext(
 ): Promise<string> {
   const { owner, threadId, agentId } = turn
   const [memory, roster, stopped] = await Promise.all([
-    orElse('', 'memory section', () => families?.memory?.prompt?.(turn)),
-    orElse('', 'classmate roster', () => handOffsOf(classmates?.(), turn)?.roster(owner, { threadId, agentId })),
+    orElse('', 'memory section', () => families.memory.prompt?.(turn)),
+    orElse('', 'classmate roster', () => handOffsOf(classmates(), turn)?.roster(owner, { threadId, agentId })),
     stoppedTasks(store, turn),
   ])
   const page = items.map(({ description, value }) => `${description}:\n${value}`).join('\n')

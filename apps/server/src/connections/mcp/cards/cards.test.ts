@@ -63,13 +63,19 @@ test('keys that are typed into a card reach the file only as references, whereve
   await secrets.set(owner, 'MCP_OLD_KEY', 'stored-earlier')
   const card = await paste({
     web: { url: `${remote.origin}/<API_KEY>/<region>` },
-    tool: { command: 'false', args: ['<MYTOKEN>'], env: { SECRETID: '' } },
+    tool: {
+      command: 'false',
+      args: ['<MYTOKEN>'],
+      env: { SECRETID: '', GITHUB_PAT: '<YOUR_TOKEN>', MAPS: '填入你的密钥' },
+    },
     old: { url: `${remote.origin}/${labelledReferenceTo('MCP_OLD_KEY')}` },
   })
   const typed = {
     'web.variables.API_KEY': 'typed/path key',
     'web.variables.region': 'cn',
     'tool.env.SECRETID': 'typed-variable',
+    'tool.env.GITHUB_PAT': 'typed-over-a-hint',
+    'tool.env.MAPS': 'typed-over-words',
     'tool.variables.MYTOKEN': 'typed-argument',
   }
   expect(card).toMatchObject({ configurationReady: true, configurationFields: Object.keys(typed) })
@@ -95,6 +101,15 @@ test('a configuration of two servers completes its card only when both are conne
   second.intercept = undefined
   await connections.connect(owner, 'second', { cardId: id })
   expect(await cards.card(owner, id)).toMatchObject({ state: 'connected', services: ['first', 'second'] })
+})
+
+test("a thread waits for its own cards until they expire, and not for its tasks' cards", async () => {
+  const { cards, store } = await setUp()
+  const { id } = await cards.request(CHAT_TURN, ['amap'], '查路线')
+  await cards.request({ ...CHAT_TURN, taskId: 'k', userMessageId: 'task:k' }, ['amap'], '查路线')
+  expect([await cards.awaitedIn(owner, 't'), await cards.awaitedIn(owner, 'other')]).toEqual([['waiting'], []])
+  await store.compareAndSwap(owner, CONNECTION_CARDS, id, {}, { expiresAt: new Date(0).toISOString() })
+  expect(await cards.awaitedIn(owner, 't')).toEqual(['cancelled'])
 })
 
 test('a cancelled card starts nothing, and keeps no pasted key', async () => {

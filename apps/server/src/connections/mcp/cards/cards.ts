@@ -3,6 +3,7 @@
  * conditional write on the state and phase that its writer saw, so a late writer changes nothing.
  */
 import { randomUUID } from 'node:crypto'
+import type { ConnectionWait } from '#chat/agents/classmates/types.ts'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import { rememberSecret } from '#core/log/index.ts'
@@ -236,6 +237,13 @@ export class ConnectionCards {
     await connections.installations.reclaimInstallations(owner)
     this.#changed(card.services)
     return publicCard(card)
+  }
+
+  /** How each card stands on which the thread's chat has stopped and not gone on since. */
+  async awaitedIn(owner: string, threadId: string): Promise<ConnectionWait[]> {
+    return (await this.#store.list<ConnectionCard>(owner, CONNECTION_CARDS))
+      .filter((card) => card.threadId === threadId && !card.taskId && !card.resumed)
+      .map((card) => (card.state === 'waiting' && cardExpired(card) ? 'cancelled' : card.state))
   }
 
   /** The user has stopped the thread's work. */

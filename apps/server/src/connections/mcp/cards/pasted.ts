@@ -4,7 +4,7 @@ import { isSecretField, isSecretVariable } from '#core/log/index.ts'
 import { REFERENCE, withBareReferences } from '#core/secrets/notation.ts'
 import { credentialReferences } from '#core/secrets/references.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
-import { configText, type McpServers, readMcpConfig } from '../config/entries.ts'
+import { configText, isLocal, type McpServers, readMcpConfig } from '../config/entries.ts'
 import { expandedConfiguration } from '../config/managed.ts'
 import { configurationFields, type FieldValues, fillConfiguration } from '../config/placeholders.ts'
 import type { ConnectionCard } from './types.ts'
@@ -64,14 +64,20 @@ export class PastedConfigurations {
     for (const [field, value] of Object.entries(values)) {
       const [, server = '', kind, name = ''] = FIELD.exec(field) ?? []
       const entry = servers.get(server)
-      const secret = isSecretField(name) || isSecretVariable(name) || /密钥|令牌|密码/.test(name)
+      if (!entry || !value || REFERENCE.test(value)) continue
+      // In `"GITHUB_PAT": "<YOUR_TOKEN>"` only the hint says what it is.
+      const hint = new Map(Object.entries(isLocal(entry) ? entry.env : entry.headers)).get(name)
       // Saving finds these by their names, and leaves a header's "Bearer" out of the secret.
       const foundLater = kind !== 'variables' && isSecretField(name)
-      if (!entry || !secret || foundLater || !value || REFERENCE.test(value)) continue
+      if (foundLater || !(speaksOfSecret(name) || speaksOfSecret(hint))) continue
       result[field] = await references.protectValue(this.#owner, value, name, entry.displayName ?? server)
     }
     return result
   }
+}
+
+function speaksOfSecret(words = ''): boolean {
+  return isSecretField(words) || isSecretVariable(words) || /密钥|令牌|密码/.test(words)
 }
 
 /** A key that was saved earlier stands in a message as a labelled reference. */

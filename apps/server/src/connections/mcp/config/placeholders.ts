@@ -8,8 +8,9 @@ import { isLocal, type McpEntry, type McpServers } from './entries.ts'
 
 export type FieldValues = Readonly<Record<string, string>>
 
-const PLACEHOLDER = /<[^>]+>|\$\{[a-z_]\w*\}|your[_\- ].*(?:key|token|secret)|填入|替换.*(?:key|密钥)|your_/is
-const VARIABLE = /\$\{([A-Z_][A-Z0-9_]*)\}|<([^>]+)>/g
+const PLACEHOLDER =
+  /<[^<>]+>|\$\{[a-z_]\w*\}|your[_\- ].{0,200}(?:key|token|secret)|填入|替换.{0,200}(?:key|密钥)|your_/is
+const VARIABLE = /\$\{([A-Z_][A-Z0-9_]*)\}|<([^<>]+)>/g
 const URL_PARTS = /^([^/?#]*\/\/[^/?#]*)([^?#]*)([^#]*)(.*)$/s
 
 export function configurationFields(servers: McpServers): string[] {

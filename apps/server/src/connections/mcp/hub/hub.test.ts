@@ -78,6 +78,18 @@ test('closing ends a server that is still connecting, behind a shell, and deaf t
   expect((await asked).servers).toMatchObject([{ connected: false }])
 })
 
+test('a server that dies is known to be gone, and takes along the helper that holds its output open', async () => {
+  const pidFile = join(temporaryFolder(), 'pids')
+  const script = 'sleep 60 & echo $$ $! > "$0"; exec "$1" "$2" stdio'
+  const { hub } = hubOver({ ref: { command: 'sh', args: ['-c', script, pidFile, process.execPath, EVERYTHING] } })
+  await hub.status()
+  const [server, helper] = readFileSync(pidFile, 'utf8').split(' ')
+
+  process.kill(Number(server), 'SIGKILL')
+  await expect.poll(() => isRunning(Number(helper)), { timeout: 10_000 }).toBe(false)
+  expect(await hub.status()).toMatchObject({ servers: [{ connected: false, error: zhCN.mcp.closed }] })
+})
+
 test('a server over SSE answers', async () => {
   const { origin } = await referenceServer('sse')
   const { hub } = hubOver({ ref: { url: `${origin}/sse`, type: 'sse' } })

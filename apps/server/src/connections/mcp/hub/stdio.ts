@@ -7,7 +7,7 @@ import { endGroup, OWN_GROUP } from '#core/util/process-group.ts'
 import { childEnvironment } from '../../runtime/environment.ts'
 import type { LocalEntry } from '../config/entries.ts'
 
-/** How long a server has to end by itself once its input has ended. */
+/** How long a server has to end by itself once its input has ended, and how long its last words may take. */
 const FAREWELL_MS = 500
 
 /** A local server. The library's own transport would end only the `npx` or `sh` in front of it. */
@@ -36,7 +36,9 @@ export class StdioTransport implements Transport {
     })
     this.#child = child
     const close = () => void this.close()
-    child.once('close', close)
+    const outputEnded = new Promise((resolve) => child.once('close', resolve)).then(close)
+    // A helper that it has started may hold the output open.
+    child.once('exit', () => void settlesWithin(outputEnded, FAREWELL_MS).then(close))
     child.stdin.on('error', close)
     child.stdout.on('error', close).on('data', (chunk: Buffer) => this.#receive(chunk))
     await once(child, 'spawn')

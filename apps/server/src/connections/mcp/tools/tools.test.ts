@@ -24,7 +24,7 @@ async function setUp(handWritten?: object) {
     scope: 'chat:t:m1',
     signal: new AbortController().signal,
     before: vi.fn(async () => {}),
-    confirm: confirmAction({ actions, store, events }, owner, {
+    confirm: confirmAction({ notify: async () => {}, actions, store, events }, owner, {
       agentId: 'default',
       chat: { threadId: 't', runId: 'r' },
     }),

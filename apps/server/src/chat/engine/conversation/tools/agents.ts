@@ -38,8 +38,8 @@ export function updateProfile(agents: Pick<AgentDirectory, 'update'>, { owner, a
 }
 
 /** The classmates that a turn may hand work to. Work that was itself handed on goes no further. */
-export function handOffsOf(classmates: HandOffs | undefined, { threadId }: Turn): HandOffs | undefined {
-  return classmates?.isSent(threadId) ? undefined : classmates
+export function handOffsOf(classmates: HandOffs, { threadId }: Turn): HandOffs | undefined {
+  return classmates.isSent(threadId) ? undefined : classmates
 }
 
 export function sendToAgent(classmates: Pick<HandOffs, 'steer' | 'dispatch'>, turn: Turn): ToolDefinition {

@@ -29,23 +29,23 @@ type WithoutPrompt<Given = FamilyContext> = Pick<ToolFamily<Given>, 'tools'>
 
 /** Unless it says otherwise, a family that fails, fails the turn. */
 export interface ToolFamilies {
-  computer?: ToolFamily
+  computer: ToolFamily
   /** Its prompt depends on the user's words, so it joins the turn's context. The turn can go without that prompt. */
-  memory?: ToolFamily<MemoryTurn>
-  routines?: WithoutPrompt<ToolTurn>
-  skills?: ToolFamily
+  memory: ToolFamily<MemoryTurn>
+  routines: WithoutPrompt<ToolTurn>
+  skills: ToolFamily
   /** Searching and reading earlier conversations. */
-  conversations?: WithoutPrompt
-  todos?: WithoutPrompt<ToolTurn>
+  conversations: WithoutPrompt
+  todos: WithoutPrompt<ToolTurn>
   /** The turn can go without its tools, and without its prompt. */
-  mcp?: ToolFamily
-  extensions?: WithoutPrompt
-  connections?: WithoutPrompt & {
+  mcp: ToolFamily
+  extensions: WithoutPrompt
+  connections: WithoutPrompt & {
     /** Replaces the owner's saved credentials by their references. */
     redact(owner: string, text: string): string | Promise<string>
   }
   /** When its tools can't be listed, the model is told why. */
-  desktop?: Desktop
+  desktop: Desktop
 }
 
 export interface MemoryTurn extends FamilyContext {
@@ -69,12 +69,12 @@ export interface DesktopLease extends WithoutPrompt<ToolTurn> {
 
 // Both are async so that a family that throws at once leaves none of the others' failures unhandled.
 
-export async function toolsOf<Given>(family: WithoutPrompt<Given> | undefined, turn: Given): Promise<ToolDefinition[]> {
-  return family?.tools(turn) ?? []
+export async function toolsOf<Given>(family: WithoutPrompt<Given>, turn: Given): Promise<ToolDefinition[]> {
+  return family.tools(turn)
 }
 
-export async function pieceOf(family: Pick<ToolFamily, 'prompt'> | undefined, turn: Request): Promise<string> {
-  return family?.prompt?.(turn) ?? ''
+export async function pieceOf(family: Pick<ToolFamily, 'prompt'>, turn: Request): Promise<string> {
+  return family.prompt?.(turn) ?? ''
 }
 
 /** Tells the owner's pages of each memory that the turn saves or forgets. */

@@ -22,21 +22,21 @@ export interface ToolOffer {
   prompts: Record<'computer' | 'desktopProblem' | 'mcp' | 'skills', string>
 }
 
-/** The tools of one turn: those whose service is there and switched on. */
+/** The tools of one turn: those that the settings have switched on. */
 export async function chatTools(
   services: ConversationServices,
   turn: ToolTurn,
   props: ForwardedProps,
   models: Pick<AgentModels, 'search'>,
 ): Promise<ToolOffer> {
-  const { config, actions, files, agents, events, choices, background, families = {} } = services
+  const { config, actions, files, agents, events, choices, background, families } = services
   const { owner, threadId, runId, signal } = turn
   const workspace = config.googleWorkspace ? services.workspace : undefined
   const search = models.search || config.webSearchEnabled ? services.search : undefined
   const browser = config.workerUrl && config.workerToken ? services.browser : undefined
-  const handOffs = handOffsOf(services.classmates?.(), turn)
+  const handOffs = handOffsOf(services.classmates(), turn)
   const userMessage = turn.userText.trim() || undefined
-  const desktop = families.desktop && leaseDesktop(families.desktop, turn, props)
+  const desktop = leaseDesktop(families.desktop, turn, props)
 
   const listing = Promise.all([
     cancelPendingAction(actions, turn),
@@ -52,14 +52,14 @@ export async function chatTools(
     ],
     inspectPdf(files, turn),
     fillPdf(files, turn),
-    background && saveArtifact(background, turn),
+    saveArtifact(background, turn),
     search && searchWeb(search, models, turn),
     browser && browseWeb(browser, choices, turn),
-    background && delegateTask(background, turn, { documents: workspace !== undefined }),
-    background && agentStatus(background, agents, turn),
+    delegateTask(background, turn, { documents: workspace !== undefined }),
+    agentStatus(background, agents, turn),
     updateProfile(agents, turn),
-    background && createGoal(background, turn),
-    background && watchPage(background, turn),
+    createGoal(background, turn),
+    watchPage(background, turn),
     toolsOf(families.memory, announcingMemories(events, turn)),
     toolsOf(families.routines, turn),
     toolsOf(families.skills, turn),
@@ -67,15 +67,15 @@ export async function chatTools(
     toolsOf(families.todos, turn),
     handOffs && sendToAgent(handOffs, turn),
     wakeResults(props) && sendMessageTool(),
-    orElse([], 'MCP tools', () => families.mcp?.tools(turn)),
+    orElse([], 'MCP tools', () => families.mcp.tools(turn)),
     toolsOf(families.extensions, turn),
     toolsOf(families.connections, turn),
-    desktop?.then(({ tools }) => tools),
+    desktop.then(({ tools }) => tools),
   ])
   const [listed, computer, desktopProblem = '', mcp, skills] = await Promise.all([
     listing,
     pieceOf(families.computer, turn),
-    desktop?.then(({ problem }) => problem),
+    desktop.then(({ problem }) => problem),
     orElse('', 'MCP instructions', () => pieceOf(families.mcp, turn)),
     pieceOf(families.skills, turn),
   ])

@@ -11,9 +11,10 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pause, scriptedProvider } from '../test/provider.ts'
-import { type ServerProcess, startServer } from '../test/server-process.ts'
+import { type ServerOptions, type ServerProcess, startServer } from '../test/server-process.ts'
 import { askAgain, Conversation, type Timing } from './calls.ts'
-import { ANSWER, seedMemories, seedThreads } from './seed.ts'
+import { idleUse } from './idle.ts'
+import { ANSWER, EVERYTHING_ON, seedMemories, seedTheRest, seedThreads } from './seed.ts'
 import { type Samples, Table } from './table.ts'
 
 /** Far less than a real model takes. The ratios depend on it; the added times hardly do. */
@@ -21,7 +22,7 @@ const THINKING_MS = 50
 const THREAD_AGES = [10, 100, 1000]
 const MEMORIES = 5000
 const AT_ONCE = 50
-const DEADLINE_MS = 5 * 60_000
+const DEADLINE_MS = 8 * 60_000
 
 // A server takes 120 requests a minute: no measurement may send more than that to one.
 const WARM_UPS = 4
@@ -42,15 +43,25 @@ await using provider = await scriptedProvider(() => ({
   text: [pause(THINKING_MS), ...ANSWER.flatMap((words) => [words, pause(1)])],
 }))
 
+const env: ServerOptions['env'] = { ...provider.env, NODE_OPTIONS: process.env.NODE_OPTIONS }
+
 await seedThreads(dataDir, new Map(THREAD_AGES.map((turns) => [`old-${turns}`, turns])))
 await withServer(measureTurns)
 for (let count = 0; count < BURST_SERVERS; count++) await withServer(measureBursts)
-await measureStarts()
+await measureStarts('')
 await seedMemories(dataDir, MEMORIES)
-await withServer(measureRemembering)
+await withServer((server) => measureNewThreads(server, `new thread, ${MEMORIES} memories`))
+await seedTheRest(dataDir)
+env.COMPUTER_ENABLED = 'true'
+const idle = await withServer(async (server) => {
+  await measureNewThreads(server, 'new thread, everything on')
+  return idleUse(server.pid)
+})
+await measureStarts(', everything on')
 
 console.log(`Medians in ms. The model thinks for ${THINKING_MS} ms, then streams ${ANSWER.length} pieces.\n`)
 console.log(table.toString())
+console.log(`\nEverything on: ${EVERYTHING_ON}.\nIdle then: ${idle}.`)
 
 /** A thread goes on growing while it is measured, by two turns a round. */
 async function measureTurns(server: ServerProcess): Promise<void> {
@@ -69,11 +80,11 @@ async function measureTurns(server: ServerProcess): Promise<void> {
 }
 
 /** To be held against "new thread". */
-async function measureRemembering(server: ServerProcess): Promise<void> {
+async function measureNewThreads(server: ServerProcess, name: string): Promise<void> {
   const say = () => new Conversation(server, randomUUID()).say()
   // Not side by side: after a start with memories, the feed has questions of its own for the model.
   for (let round = 0; round < WARM_UPS; round++) await say()
-  for (let round = 0; round < ROUNDS; round++) record(`new thread, ${MEMORIES} memories`, await sideBySide(say, 0))
+  for (let round = 0; round < ROUNDS; round++) record(name, await sideBySide(say, 0))
 }
 
 async function measureBursts(server: ServerProcess): Promise<void> {
@@ -89,15 +100,15 @@ async function measureBursts(server: ServerProcess): Promise<void> {
 }
 
 /** Both from the spawning of a process, on the folder as all the turns above have left it. */
-async function measureStarts(): Promise<void> {
+async function measureStarts(setting: string): Promise<void> {
   for (let round = 0; round < STARTS; round++) {
     const spawned = performance.now()
     const ready = await withServer(async (server, readyAt) => {
       // What a start puts off until it is needed shows here.
-      record('first turn after a start', await sideBySide(() => new Conversation(server, 'old-10').say(), 10))
+      record(`first turn after a start${setting}`, await sideBySide(() => new Conversation(server, 'old-10').say(), 10))
       return readyAt - spawned
     })
-    table.add('start', 'ready', { direct: [await openDatabaseAlone()], served: [ready] })
+    table.add(`start${setting}`, 'ready', { direct: [await openDatabaseAlone()], served: [ready] })
   }
 }
 
@@ -117,7 +128,7 @@ async function openDatabaseAlone(): Promise<number> {
 
 /** Stopped cleanly: after a kill, the next start would have to recover the database. */
 async function withServer<T>(work: (server: ServerProcess, readyAt: number) => Promise<T>): Promise<T> {
-  await using server = await startServer({ dataDir, env: { ...provider.env, NODE_OPTIONS: process.env.NODE_OPTIONS } })
+  await using server = await startServer({ dataDir, env })
   const readyAt = performance.now()
   await server.signIn()
   const result = await work(server, readyAt)

@@ -1,16 +1,21 @@
 /** Old threads, stored by the real runner in this process: over HTTP a thousand turns would take nine minutes. */
 import { randomUUID } from 'node:crypto'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { EventType } from '@ag-ui/core'
 import { Memories } from '#background/memory/store.ts'
 import type { Agent } from '#chat/engine/agent.ts'
 import type { ChatMessage } from '#chat/messages/types.ts'
 import { PgliteAgentRunner } from '#chat/threads/runner.ts'
 import { Threads } from '#chat/threads/store.ts'
+import { mcpConfigPath } from '#connections/mcp/config/file.ts'
+import { FileSkills } from '#connections/skills/store.ts'
 import { createStore } from '#core/db/open.ts'
 import { tidy } from '#core/db/upkeep.ts'
 import { DEFAULT_AGENT, DEFAULT_OWNER } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { seedFinishedTasks } from './seed-tasks.ts'
 
 // A thousand such turns nearly fill the model's window. Longer ones would be folded, and make a smaller request.
 export const QUESTION = '帮我看看明天下午的安排，有没有冲突？'
@@ -46,6 +51,26 @@ export async function seedMemories(dataDir: string, count: number): Promise<void
       const [kind, length] = index % 10 === 0 ? (['episode', 300] as const) : (['fact', 30] as const)
       await memories.keep(DEFAULT_OWNER, { kind, content: `明天${Array.from({ length }, anyCharacter).join('')}` })
     }
+    await tidy(store.query)
+  } finally {
+    await store.close()
+  }
+}
+
+export const EVERYTHING_ON = 'those memories, the computer, 10 skills, an MCP server and 10,000 finished tasks'
+
+export async function seedTheRest(dataDir: string): Promise<void> {
+  const skills = new FileSkills(dataDir)
+  for (let index = 0; index < 10; index++) {
+    await skills.save(DEFAULT_OWNER, { name: `skill-${index}`, description: QUESTION, body: ANSWER.join('') })
+  }
+  const program = fileURLToPath(import.meta.resolve('@modelcontextprotocol/server-everything/dist/index.js'))
+  const mcpServers = { everything: { command: process.execPath, args: [program, 'stdio'] } }
+  await writeFile(mcpConfigPath({ dataDir }), JSON.stringify({ mcpServers }))
+
+  const store = await createStore({ dataDir: join(dataDir, 'postgres') })
+  try {
+    await seedFinishedTasks(store, 10_000)
     await tidy(store.query)
   } finally {
     await store.close()

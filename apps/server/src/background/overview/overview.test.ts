@@ -5,7 +5,8 @@ import type { Overview } from './overview.ts'
 type Snapshot = Awaited<ReturnType<Overview['snapshot']>>
 
 test('a snapshot shows everything, or what is one agent’s; the check-in only that of the default agent', async () => {
-  vi.setSystemTime(new Date(2030, 0, 1, 12))
+  // Away from midnight, but today: the shared engine would keep a timer for a far date after the clock is put back.
+  vi.setSystemTime(new Date().setHours(12))
   onTestFinished(() => void vi.useRealTimers())
   const { call, post, alter, agents, notifications } = await backgroundBench()
   const bo = await agents.create(owner, { name: 'Bo' })

@@ -110,18 +110,22 @@ export class Memories {
 
   /** What goes into a prompt about `search`, and of how many that was chosen. */
   async retrieve(owner: string, { agentId, search }: { agentId: string; search?: string }) {
-    const usable = (await this.visibleTo(owner, agentId, search)).filter(isUsable)
-    // An inferred preference is no instruction: it competes with the facts.
-    const groups = Map.groupBy(usable, (one) => (one.kind === 'preference' && isInferred(one) ? 'fact' : one.kind))
-    const ofKind = (kind: Memory['kind']) => groups.get(kind) ?? []
-    const facts = ofKind('fact')
+    const usable: Record<Memory['kind'], Memory[]> = { preference: [], fact: [], episode: [], lesson: [] }
+    let total = 0
+    for (const memory of await this.visibleTo(owner, agentId, search)) {
+      if (!isUsable(memory)) continue
+      // An inferred preference is no instruction: it competes with the facts.
+      usable[memory.kind === 'preference' && isInferred(memory) ? 'fact' : memory.kind].push(memory)
+      total++
+    }
+    const { preference, fact, episode, lesson } = usable
     const memories = [
-      ...ofKind('preference').slice(0, RETRIEVED.preferences),
-      ...(facts.length <= RETRIEVED.allFactsUpTo ? facts : facts.slice(0, RETRIEVED.facts)),
-      ...ofKind('episode').slice(0, RETRIEVED.episodes),
-      ...ofKind('lesson').slice(0, RETRIEVED.lessons),
+      ...preference.slice(0, RETRIEVED.preferences),
+      ...(fact.length <= RETRIEVED.allFactsUpTo ? fact : fact.slice(0, RETRIEVED.facts)),
+      ...episode.slice(0, RETRIEVED.episodes),
+      ...lesson.slice(0, RETRIEVED.lessons),
     ]
-    return { memories, total: usable.length }
+    return { memories, total }
   }
 
   // Changing.

@@ -43,32 +43,38 @@ export class WordIndex {
 
   /** Those that share the most words with `search` first; equals from new to old. */
   ranked(scopes: readonly string[], search: string): Promise<StoredMemory[]> {
-    return this.#use(scopes, (entries) => {
+    return this.#use(() => {
       const scores = new Uint32Array(this.#newestFirst.length)
-      for (const word of wordsOf(search)) {
+      for (const word of wordsOf(search, this.#byWord)) {
         const worth = Math.min(word.length, MAX_WORD_SCORE)
         for (const { place } of this.#byWord.get(word) ?? []) scores[place] = (scores[place] ?? 0) + worth
       }
-      // Thousands of memories have a few dozen scores between them: sorting those is much the quicker.
-      const byScore = [...Map.groupBy(entries, ({ place }) => scores[place] ?? 0)].sort(([a], [b]) => b - a)
-      const ranked: StoredMemory[] = []
-      for (const [, equals] of byScore) for (const { memory } of equals) ranked.push(memory)
-      return ranked
+      // Thousands of memories have a few dozen scores between them: a list for each is much quicker than a sort.
+      const byScore: StoredMemory[][] = []
+      for (const { memory, place } of this.#newestFirst) {
+        const score = scores[place] ?? 0
+        if (!scopes.includes(memory.scope)) continue
+        byScore[score] ??= []
+        byScore[score].push(memory)
+      }
+      return byScore.reduceRight((ranked, equals) => ranked.concat(equals), [])
     })
   }
 
-  withWordsKey(scopes: readonly string[], key: string): Promise<StoredMemory | undefined> {
-    return this.#use(scopes, (entries) => entries.find((entry) => entry.key === key)?.memory)
+  withWordsKey(scopes: readonly string[], wanted: string): Promise<StoredMemory | undefined> {
+    return this.#use(
+      () => this.#newestFirst.find(({ key, memory }) => key === wanted && scopes.includes(memory.scope))?.memory,
+    )
   }
 
-  #use<T>(scopes: readonly string[], read: (newestFirst: Entry[]) => T): Promise<T> {
+  #use<T>(read: () => T): Promise<T> {
     return this.#uses.run('', async () => {
       const { rows } = await this.#query<{ count: number; sum: number }>(
         `select count(*), coalesce(sum(${VERSION}), 0)::bigint as sum ${LIVE}`,
         [this.#owner],
       )
       if (rows.some(({ count, sum }) => stampOf(count, sum) !== this.#stamp)) await this.#catchUp()
-      return read(this.#newestFirst.filter(({ memory }) => scopes.includes(memory.scope)))
+      return read()
     })
   }
 

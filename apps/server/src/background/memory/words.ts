@@ -11,20 +11,25 @@ export function wordsKey(text: string): string | undefined {
 
 const RUNS = /(\p{Script=Han}+)|(?:(?!\p{Script=Han})[\p{L}\p{N}])+/gu
 
-/** What a text is found by. Chinese has no spaces, so every piece of up to three characters counts as a word. */
-export function wordsOf(text: string): Set<string> {
+/**
+ * What a text is found by. Chinese has no spaces, so every piece of up to three characters counts as a word.
+ * With `among`, only those that it has: a pasted book has millions, which would take seconds to collect.
+ */
+export function wordsOf(text: string, among?: Pick<Set<string>, 'has'>): Set<string> {
   const words = new Set<string>()
+  const add = (word: string) => {
+    if (!among || among.has(word)) words.add(word)
+  }
   for (const [run, han] of text.toLowerCase().matchAll(RUNS)) {
     if (!han) {
-      if (run.length > 1) words.add(run)
+      if (run.length > 1) add(run)
       continue
     }
     let [last, lastTwo] = ['', '']
     for (const character of han) {
-      words
-        .add(character)
-        .add(last + character)
-        .add(lastTwo + character)
+      add(character)
+      add(last + character)
+      add(lastTwo + character)
       lastTwo = last + character
       last = character
     }

@@ -139,6 +139,29 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect(paid()).toBe(0)
   })
 
+  test('what passes its click on to a payment is listed with that payment’s name', async () => {
+    const page = await show(`<button id="b" ${PAY}>立即支付</button> <label for="b" style="cursor:pointer">继续</label>
+      <div ${PAY} style="width:300px">付款 <span tabindex="0">¥9</span></div>
+      <a href="/pay">购买 <span onclick="">会员</span></a>
+      <ul tabindex="0"><li onclick="">微信</li><li onclick="">支付宝</li></ul>
+      <div onclick="" style="width:90px"><label for="b" style="display:block">好的</label></div>`)
+    expect(page.elements.map(({ name }) => name)).toEqual([
+      ...[
+        '继续 好的 立即支付',
+        '继续（继续 好的 立即支付）',
+        '付款 ¥9',
+        '¥9（付款 ¥9）',
+        '购买 会员',
+        '会员（购买 会员）',
+      ],
+      ...['微信 支付宝', '微信', '支付宝', '好的'],
+    ])
+    expect((await run.click('好的')).error).toContain('立即支付」')
+    expect(paid()).toBe(0)
+    for (const name of ['付款 ¥9', '¥9（付款 ¥9）']) expect((await run.click(name)).error).toBeUndefined()
+    await expect.poll(paid, PATIENTLY).toBe(2)
+  })
+
   test('sends a form only by a key, and only on the page that was seen last', async () => {
     await show('<form method="post" action="/pay"><input title="卡号" autofocus></form>')
     expect((await run.call('type', { n: run.n('卡号'), text: '\n' })).error).toContain('browser_key')

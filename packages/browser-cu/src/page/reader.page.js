@@ -60,6 +60,9 @@ export default function createReader() {
     return passwords.has(element)
   }
 
+  /** @param {Element | null} element */
+  const hasPointer = (element) => !!element && getComputedStyle(element).cursor === 'pointer'
+
   /** The role of an element that can be acted on, or "". @param {Element} element */
   function roleOf(element) {
     const given = element.getAttribute('role') ?? ''
@@ -72,8 +75,7 @@ export default function createReader() {
     if (element.matches('html, body, button *')) return ''
     if (element.matches('[onclick], [tabindex="0"]')) return 'generic'
     // The pointer is inherited: the outermost element that has it is the control.
-    const [own, outer] = [element, parentOf(element)].map((it) => it && getComputedStyle(it).cursor === 'pointer')
-    return own && !outer ? 'generic' : ''
+    return hasPointer(element) && !hasPointer(parentOf(element)) ? 'generic' : ''
   }
 
   /** Stops once it has `enough` characters. @type {(node: Node, enough?: number) => string} */
@@ -101,7 +103,7 @@ export default function createReader() {
    * @param {Element} element
    * @returns {string}
    */
-  function nameOf(element) {
+  function wordsOf(element) {
     const root = /** @type {Document | ShadowRoot} */ (element.getRootNode())
     const ids = element.getAttribute('aria-labelledby')?.split(/\s+/) ?? []
     const labelledBy = ids.flatMap((id) => root.getElementById(id) ?? [])
@@ -111,7 +113,37 @@ export default function createReader() {
     const name = shown.includes(called) ? shown : called.includes(shown) ? called : `${called} ${shown}`
     const hint = ['placeholder', 'title', 'name'].map((it) => element.getAttribute(it)).find(Boolean)
     const button = element.parentElement?.closest('button, a[href], [role=button]')
-    return name || tidy(hint) || (button ? nameOf(button) : '')
+    return name || tidy(hint) || (button ? wordsOf(button) : '')
+  }
+
+  /**
+   * The words of what a click on this element is passed on to: the button whose label it lies in, or the widest small
+   * control that it is a part of.
+   * @param {Element} element
+   */
+  function wholeAround(element) {
+    let whole = ''
+    for (let it = /** @type {Element | null} */ (element); it; it = parentOf(it)) {
+      if (it instanceof HTMLLabelElement && it.control && roleOf(it.control) === 'button') return wordsOf(it.control)
+      const role = roleOf(it)
+      // What only takes the focus may be a list of choices.
+      if (!role || (role === 'generic' && !it.matches('[onclick]') && !hasPointer(it))) continue
+      const words = wordsOf(it)
+      if (words.length > CAPTION_LIMIT || !/^(generic|button|link)$/.test(role)) break
+      whole = words || whole
+      if (role !== 'generic') break
+    }
+    return whole
+  }
+
+  /**
+   * The safety policy judges a click by this, so a box that is no control of its own also names what it works.
+   * @param {Element} element
+   */
+  function nameOf(element) {
+    const own = wordsOf(element)
+    const whole = roleOf(element) === 'generic' ? wholeAround(element) : ''
+    return own.includes(whole) ? own : own ? `${own}（${whole}）` : whole
   }
 
   /** @param {Element} element */
@@ -183,7 +215,7 @@ export default function createReader() {
   function captionAround(element) {
     let caption = ''
     for (let it = /** @type {Element | null} */ (element); it && !it.matches('html, body'); it = parentOf(it)) {
-      const words = nameOf(it)
+      const words = wordsOf(it)
       if (words.length > CAPTION_LIMIT) break
       if (words.includes(caption)) caption = words
     }
@@ -194,7 +226,7 @@ export default function createReader() {
   function controlAround(element) {
     for (let it = /** @type {Element | null} */ (element); it; it = parentOf(it)) {
       if (it instanceof HTMLLabelElement && it.control) return it.control
-      if (roleOf(it) && (nameOf(it) || roleOf(it) !== 'generic')) return it
+      if (roleOf(it) && (wordsOf(it) || roleOf(it) !== 'generic')) return it
     }
     return element
   }
@@ -283,8 +315,9 @@ export default function createReader() {
       const control = inner && isWithin(inner, element) ? inner : element
       // Under the pointer a card often shows more of itself.
       const isCard = control === element && listedName.length > CAPTION_LIMIT
-      const other = !isCard && !listedName.includes(nameOf(control))
-      return { other: other ? nameOf(control) : undefined, newTab: !!element.closest('a[href][target=_blank]') }
+      const worked = [isCard ? '' : wordsOf(control), hit && isWithin(hit, element) ? wholeAround(hit) : '']
+      const other = worked.find((words) => !listedName.includes(words))
+      return { other, newTab: !!element.closest('a[href][target=_blank]') }
     },
     /** @type {(x: number, y: number) => Element | null} */
     elementAt: (x, y) => {

@@ -70,6 +70,10 @@ const VERDICTS = {
     "bash -c $'ls\\nrm -rf ~'",
     ...['echo ""#; rm -rf ~', 'rm -rf *>log', '2>/dev/null rm -rf ~', '<<<a rm -rf ~', 'rm a<1-5> ~', 'rm >$(a) -r ~'],
     ...['rm -rf {*,.*}', 'rm -rf ~/{old,Library}'],
+    // Other names of the home folder, and of the current one.
+    ...['rm -rf "$PWD"/*', 'rm -rf "$(pwd)"/*', 'find `pwd` -delete', `rm -rf "\${PWD:?}/"*`, 'cd "$PWD" && rm -rf *'],
+    ...[`cd proj && rm -rf "\${HOME:?}"/*`, `rm -rf "\${HOME:?not set}/Library"`],
+    ...['cd proj && pushd ~ && rm -rf *', 'pushd proj && make && popd && rm -rf *'],
     // A `cd` that doesn't hold.
     'cd missing && (make); rm -rf *',
     'make && cd proj; rm -rf *',
@@ -91,6 +95,7 @@ const VERDICTS = {
     ...['cd proj; rm -rf b*', 'cd proj/build 2>&1 && rm -rf *', 'mkdir new && cd new && rm -rf *'],
     ...['cd proj || exit; rm -rf *', 'cd proj && make && cd build; rm -rf *', 'cd new && (make; rm -rf *) && rm -rf *'],
     ...['rm -f a{,.bak} {,b}', `sh -c 'echo "a; csrutil disable"'`],
+    ...['cd proj && rm -rf "$PWD"/*', 'rm -rf "$(cd proj; pwd)"/*', `rm -rf "\${HOME:?}"/proj`, 'rm -rf "$PWDS"'],
   ],
 }
 

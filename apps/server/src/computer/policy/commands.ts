@@ -8,7 +8,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { classifyRemove, planRemove, type RemovalContext, reachesRoot } from '../host/remove.ts'
 import type { HostShell } from '../host/shell.ts'
 import { type Invocation, invocationOf, isOperand } from './invocation.ts'
-import { type Place, placeAfter } from './place.ts'
+import { type Place, placeAfter, plainPath } from './place.ts'
 import { splitCommandLine } from './segments.ts'
 
 type Objection = { decision: 'confirm' | 'deny'; reason: string }
@@ -113,7 +113,7 @@ function objectionsTo(invocation: Invocation, context: RemovalContext, folders: 
     ([, , name, ...patterns]) => name.test(program) && patterns.every((rule) => args.some((arg) => rule.test(arg))),
   )
   const inner = innerCommands(invocation)
-  const removed = removedPaths(invocation).flatMap(alternatives)
+  const removed = removedPaths(invocation).flatMap(alternatives).map(plainPath)
   const removesRoot = (here: RemovalContext) =>
     removed.some((path) => reachesRoot(path, here)) ||
     inner.some((command) => classifyRemove(command, here).kind === 'dangerous')

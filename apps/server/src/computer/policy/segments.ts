@@ -66,6 +66,7 @@ class Scanner {
     else if (this.#take(/^\\\n/)) return
     else if (this.#take(/^\\/)) this.#escape()
     else if (draft.quote === "$'") this.#keep()
+    else if (this.#take(/^(\$\(pwd\)|`pwd`)/)) this.#append('$PWD')
     else if (this.#take(/^\$\(/)) this.#substitute(')')
     else if (this.#take(/^`/)) this.#backtick()
     else if (draft.quote) this.#keep()

@@ -19,6 +19,7 @@ test.each<[Verdict, string[]]>([
 
 const CHECKOUT = { window: { url: 'https://a.cn/checkout' } }
 const AT_A_POINT = { byPoint: true, window: { text: '立即支付' } }
+const script = (expression: string) => ({ command: { type: 'playwright_evaluate', tab_id: 1, expression } })
 
 test.each<[string, unknown, Sight, Verdict]>([
   ['computer_click', {}, { aimed: ['立即支付'] }, 'payment'],
@@ -36,6 +37,9 @@ test.each<[string, unknown, Sight, Verdict]>([
   ['browser_open', { label: '支付' }, {}, 'allow'],
   ['browser_click', { url: 'https://a.cn/payment' }, { ...CHECKOUT, aimed: ['去结算', '(前往支付页面)'] }, 'allow'],
   ['browser_click', {}, { aimed: ['提交订单'] }, 'payment'],
+  ['browser_click', {}, { aimed: ['button "Pay"'] }, 'payment'],
+  ['browser_click', {}, { aimed: ['generic "Purchase（2 items Purchase）"'] }, 'payment'],
+  ['browser_click', {}, { aimed: ['link "Purchase history"', 'button "去结算"'] }, 'allow'],
   ['browser_drag', {}, { aimed: ['（前往支付页面）'] }, 'payment'],
   ['browser_type', {}, { aimed: ['支付密码'] }, 'allow'],
   ['browser_select', {}, { window: { title: 'Privacy and Security' } }, 'security'],
@@ -43,6 +47,16 @@ test.each<[string, unknown, Sight, Verdict]>([
   ['browser_key', { key: 'shift+Enter' }, CHECKOUT, 'payment'],
   ['browser_key', { key: 'Tab' }, CHECKOUT, 'allow'],
   ['browser_key', { key: 'Enter' }, { aimed: ['支付'] }, 'allow'],
+  ['browser_call', script(`buttons.find((b) => b.innerText === '立即支付').click()`), {}, 'payment'],
+  ['browser_call', script('document.forms[0].requestSubmit()'), CHECKOUT, 'payment'],
+  [
+    'browser_call',
+    { command: { params: { functionDeclaration: 'function() { this.click() }' } } },
+    CHECKOUT,
+    'payment',
+  ],
+  ['browser_call', script(`document.querySelector('.more').click()`), {}, 'allow'],
+  ['browser_call', script(`document.querySelector('.payment').innerText`), CHECKOUT, 'allow'],
 ])('%s %j %j: %s', (tool, args, sight, verdict) => {
   expect(decideDesktopAction(tool, args, sight)).toEqual(decision(verdict))
 })

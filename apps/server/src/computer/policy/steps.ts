@@ -50,7 +50,23 @@ function decideOnPage({ tool, args, texts }: Step, { window }: Sight): StepDecis
     const submits = typeof args.key === 'string' && /(^|\+)(enter|return|space)$/i.test(args.key)
     return submits && isPaymentAddress(window?.url ?? '') ? PAYMENT : ALLOW
   }
-  return texts.some((text) => !isNavigation(text) && isPaymentText(text)) ? PAYMENT : ALLOW
+  if (tool === 'browser_call' && scriptPays(JSON.stringify(args), window?.url ?? '')) return PAYMENT
+  return texts.flatMap(withBareNames).some((text) => !isNavigation(text) && isPaymentText(text)) ? PAYMENT : ALLOW
+}
+
+/**
+ * "Pay" and its kin count only as a whole text, and an element's label is never just that: it reads `button "Pay"`, or
+ * for a part of a control `generic "Pay（¥9 Pay）"`.
+ */
+function withBareNames(label: string): string[] {
+  return [label, ...(/^\S* "(.*)"$/.exec(label)?.[1]?.split(/[（）]/) ?? [])]
+}
+
+const SCRIPTED_PRESS = /\.(click|submit|requestSubmit|dispatchEvent)\(/
+
+/** What a script presses has no label: it is known only by the script's own words, or by its page, as Enter is. */
+function scriptPays(script: string, url: string): boolean {
+  return SCRIPTED_PRESS.test(script) && (isPaymentText(script) || isPaymentAddress(url))
 }
 
 const SCREEN_INPUT = /^computer_(click|type|set_value|key|batch|drag)$/

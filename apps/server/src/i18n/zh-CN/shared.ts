@@ -19,6 +19,7 @@ export const desktopVerbs: Readonly<Record<string, string>> = {
   browser_click: '点击',
   browser_tabs: '查看标签页',
   browser_close: '关闭标签页',
+  browser_call: '运行脚本',
 }
 
 /** The last line of a conversation record. Stored history is taken apart at its first occurrence. */

@@ -28,7 +28,14 @@ withEngine('a command is confined, bounded, and says how it ended', async () => 
   expect(await exec('node -v && git --version && exit 124')).toMatchObject({ exitCode: 124, timedOut: false })
   expect(await exec('pwd', { cwd: '/workspace/no' })).toMatchObject({ exitCode: 126, stderr: `${texts.noCwd}\n` })
   expect(await exec('yes | head -c 200000')).toMatchObject({ truncated: true, stdout: 'y\n'.repeat(65_536) })
+  expect(await exec('echo \0')).toMatchObject({ exitCode: 126, stderr: texts.nulInCommand })
   expect(await exec('sleep 50', { signal: AbortSignal.timeout(300) })).toMatchObject({ interrupted: true })
+})
+
+withEngine('a command can’t lock the next one out of the workspace', async () => {
+  const { exec } = await started()
+  await exec('chmod -R 644 .')
+  expect(await exec('pwd')).toMatchObject({ exitCode: 0, stdout: '/workspace\n', stderr: '' })
 })
 
 withEngine('the file program answers as the user’s own computer does, and follows no link', async () => {

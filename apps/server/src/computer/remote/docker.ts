@@ -6,8 +6,8 @@ import { parseJson } from '#core/util/json.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { CommandResult, ComputerBackend, RunningComputer } from '../service/backend.ts'
 import { computerIdentity, WORKSPACE } from '../service/remote.ts'
-import { runDocker } from './docker-cli.ts'
-import { type Run, runningComputer } from './running.ts'
+import { runDocker, runInContainer } from './docker-cli.ts'
+import { runningComputer } from './running.ts'
 
 type DockerConfig = Pick<ServerConfig, 'computerImage' | 'computerDeploymentId' | 'publicUrl'>
 type Identity = ReturnType<typeof computerIdentity>
@@ -28,11 +28,9 @@ const ISOLATION = [
 export class DockerComputer implements ComputerBackend {
   readonly network = 'disabled'
   readonly #config: DockerConfig
-  readonly #docker: Run
 
-  constructor(config: DockerConfig, docker = runDocker) {
+  constructor(config: DockerConfig) {
     this.#config = config
-    this.#docker = docker
   }
 
   async state(owner: string): Promise<string> {
@@ -64,9 +62,10 @@ export class DockerComputer implements ComputerBackend {
   async running(owner: string): Promise<RunningComputer> {
     const identity = computerIdentity(this.#config, owner)
     if ((await this.#status(identity)) !== 'running') throw new AppError(texts.notStarted, 409)
-    const run: Run = (argv, options) =>
-      this.#docker(['exec', ...(options.input ? ['--interactive'] : []), identity.container, ...argv], options)
-    return runningComputer(run, () => this.stop(owner))
+    return runningComputer(
+      (argv, options) => runInContainer(identity.container, argv, options),
+      () => this.stop(owner),
+    )
   }
 
   /** Docker's word for it; `undefined` when there is no container. */
@@ -91,7 +90,7 @@ export class DockerComputer implements ComputerBackend {
 
   /** `undefined` only when the engine itself says that there is none. */
   async #inspect(kind: 'container' | 'volume', name: string, unreadable: string): Promise<object | undefined> {
-    const result = await this.#docker([kind, 'inspect', name], { timeoutMs: ENGINE_TIME_MS })
+    const result = await runDocker([kind, 'inspect', name], { timeoutMs: ENGINE_TIME_MS })
     if (result.exitCode !== 0 && result.stderr.toLowerCase().includes(`no such ${kind}`)) return undefined
     const found = z.tuple([z.looseObject({})]).safeParse(parseJson(outputOf(result)))
     if (!found.success) throw new AppError(unreadable, 502)
@@ -99,7 +98,7 @@ export class DockerComputer implements ComputerBackend {
   }
 
   async #do(args: string[]): Promise<void> {
-    outputOf(await this.#docker(args, { timeoutMs: ENGINE_TIME_MS }))
+    outputOf(await runDocker(args, { timeoutMs: ENGINE_TIME_MS }))
   }
 }
 

@@ -1,10 +1,11 @@
 /** Commands and files in a remote computer, whichever provider starts its programs. */
 import { readFile } from 'node:fs/promises'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import type { CommandResult, RunningComputer } from '../service/backend.ts'
+import { type CommandResult, commandResult, REFUSED, type RunningComputer } from '../service/backend.ts'
+import { WORKSPACE } from '../service/remote.ts'
 
 /** At the time limit or the signal it stops listening: the program itself may run on. */
-export type Run = (argv: string[], options: RunOptions) => Promise<CommandResult>
+type Run = (argv: string[], options: RunOptions) => Promise<CommandResult>
 
 export interface RunOptions {
   timeoutMs: number
@@ -18,12 +19,18 @@ export interface RunOptions {
 const MARGIN_MS = 5000
 /** What `timeout` exits with: after asking the program to end, and after having to kill it. */
 const TIMEOUT_EXIT_CODES = [124, 137]
-/** Everything arrives as an argument: nothing is written into the script. */
-const IN_FOLDER = 'cd -- "$1" 2>/dev/null || { echo "$2" >&2; exit 126; }; shift 2; exec "$@"'
+/**
+ * All that a caller gives arrives as an argument, none of it in the script. After a `chmod -R 644 .` no command could
+ * enter the workspace ever again, not even one to undo it.
+ */
+const IN_FOLDER = `[ -x ${WORKSPACE} ] || chmod u+x ${WORKSPACE}
+cd -- "$1" 2>/dev/null || { echo "$2" >&2; exit ${REFUSED}; }; shift 2; exec "$@"`
 
 export function runningComputer(run: Run, stop: () => Promise<void>): RunningComputer {
   return {
     async exec(command, cwd, signal, { timeoutMs }) {
+      // No argument can hold one, and a failure to start would count as an interruption and stop the computer.
+      if (command.includes('\0')) return commandResult({ exitCode: REFUSED, stderr: zhCN.computerErrors.nulInCommand })
       const limited = within(timeoutMs / 1000, ['bash', '-c', command])
       const argv = ['bash', '-c', IN_FOLDER, 'bash', cwd, zhCN.computerErrors.noCwd, ...limited]
       const began = performance.now()

@@ -8,7 +8,7 @@ import type { Sandbox } from './sandboxes.ts'
 
 const texts = zhCN.computerErrors
 
-/** A `Run` in a sandbox. Never fails: a broken connection is an interruption, since the program may have run. */
+/** Runs a program in a sandbox. Never fails: a broken connection is an interruption, since it may have run. */
 export async function runIn(sandbox: Sandbox, argv: string[], options: RunOptions): Promise<CommandResult> {
   const { input, signal } = options
   const output = computerOutput(options.outputLimit)

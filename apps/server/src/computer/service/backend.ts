@@ -42,6 +42,9 @@ export interface CommandResult {
   truncated: boolean
 }
 
+/** The exit code with which a shell answers a command that it may not run. */
+export const REFUSED = 126
+
 export function commandResult(known: Partial<CommandResult> = {}): CommandResult {
   return { stdout: '', stderr: '', exitCode: null, timedOut: false, interrupted: false, truncated: false, ...known }
 }

@@ -1,4 +1,5 @@
 /** The record of each foreground command. It goes from "running" to one final status, and is never deleted. */
+import { jsonb } from '#core/db/parameters.ts'
 import type { Store } from '#core/db/store.ts'
 
 export interface CommandReceipt {
@@ -44,9 +45,9 @@ export class Receipts {
     return this.#store.listByStatus(owner, this.#kind, 'running')
   }
 
-  /** Compares them as they are stored, where a saved credential is replaced by its reference. */
+  /** Compares them as they are stored, where a saved credential, a NUL and half a character are replaced. */
   sameCommand(owner: string, one: CommandLine, other: CommandLine): boolean {
-    const stored = ({ command, cwd }: CommandLine) => JSON.stringify(this.#store.cleanRecord(owner, { command, cwd }))
+    const stored = ({ command, cwd }: CommandLine) => jsonb(this.#store.cleanRecord(owner, { command, cwd }))
     return stored(one) === stored(other)
   }
 

@@ -38,10 +38,9 @@ export const MAX_OUTPUT_BYTES = 15_728_640
 
 /** Collects a command's output. Both streams draw on one budget of bytes. */
 export function computerOutput(wanted = computerOutputLimit) {
-  const limit = Math.min(wanted, MAX_OUTPUT_BYTES)
   const result = commandResult()
   const kept = { stdout: [] as Uint8Array[], stderr: [] as Uint8Array[] }
-  let room = limit
+  let room = Math.min(wanted, MAX_OUTPUT_BYTES)
   const sink = (chunks: Uint8Array[]) => (chunk: Uint8Array) => {
     if (chunk.length > room) result.truncated = true
     if (room > 0) chunks.push(chunk.subarray(0, room))
@@ -49,7 +48,6 @@ export function computerOutput(wanted = computerOutputLimit) {
   }
   return {
     result,
-    limit,
     stdout: sink(kept.stdout),
     stderr: sink(kept.stderr),
     finish(): CommandResult {

@@ -50,6 +50,14 @@ test('of calls that race for the computer, one gets it', async () => {
   }
 })
 
+test('a command that the store can’t keep letter for letter is known again by its receipt', async () => {
+  const { computer, exec } = await scriptedComputer()
+  const input = { command: 'echo \ud83d \0' }
+  const receipt = await computer.execute('o', input, KEYED)
+  expect(await computer.execute('o', input, KEYED)).toEqual(receipt)
+  expect(exec).toHaveBeenCalledOnce()
+})
+
 test('a command that holds a saved credential is known again by its receipt', async () => {
   const { computer, store, exec } = await scriptedComputer()
   store.setRecordRedactor((_owner, value) => JSON.parse(JSON.stringify(value).replaceAll('hunter2', 'REFERENCE')))
@@ -220,7 +228,7 @@ test('an approved command gets ten minutes, and its action the end of its output
   const { computer, exec } = await scriptedComputer()
   const approved = (result: Partial<CommandResult>) => {
     exec.mockResolvedValueOnce(commandResult(result))
-    return runApproved(computer, 'o', { ...LS, cwd: '/workspace', reason: '' })
+    return runApproved(computer, 'o', { ...LS, cwd: '/workspace', reason: '' }, () => {})
   }
   expect(await approved({ exitCode: 0, stdout: `a${'b'.repeat(4000)}` })).toBe('b'.repeat(4000))
   expect(exec.mock.lastCall?.[3]).toMatchObject({ approved: true, timeoutMs: 600_000 })

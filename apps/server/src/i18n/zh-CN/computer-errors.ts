@@ -17,6 +17,7 @@ export const computerErrors = {
   desktopUnavailable: '桌面会话不可用，启动电脑就能恢复。',
   unreachable: '连不上这台电脑。',
   noCwd: '运行命令的文件夹不存在。',
+  nulInCommand: '命令里有 NUL 字符，没有执行。',
   outputOverflow: '输出超过上限，命令已停止。',
 
   // Configuration and state of the computer service

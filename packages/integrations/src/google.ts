@@ -8,7 +8,7 @@ import { type GoogleClientOptions, type GoogleRequest, requester } from './googl
 import { sendEmail } from './google/send-mail.ts'
 
 export { GoogleApiError, OutcomeUnknownError, RecurringEventError } from './google/errors.ts'
-export { GMAIL, MAX_ATTACHMENT_BYTES, MAX_TOTAL_ATTACHMENT_BYTES } from './google/request.ts'
+export { GMAIL, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENT_NAME_BYTES, MAX_TOTAL_ATTACHMENT_BYTES } from './google/request.ts'
 
 /**
  * A read that fails may be repeated. A write is sent once: `OutcomeUnknownError` says that it may have happened, and

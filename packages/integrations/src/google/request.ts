@@ -8,6 +8,7 @@ export const CALENDAR = 'https://www.googleapis.com/calendar/v3'
 export const MIB = 1024 * 1024
 export const MAX_ATTACHMENT_BYTES = 10 * MIB
 export const MAX_TOTAL_ATTACHMENT_BYTES = 20 * MIB
+export const MAX_ATTACHMENT_NAME_BYTES = 180
 /** Room for one attachment in base64. */
 const MAX_RESPONSE_BYTES = Math.ceil((MAX_ATTACHMENT_BYTES * 4) / 3) + MIB
 const TIMEOUT_MS = 30_000

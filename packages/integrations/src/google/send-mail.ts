@@ -4,10 +4,16 @@ import { decodeMimeWords } from './decoding.ts'
 import { gmailMessageSchema, partHeaders } from './message.ts'
 import { type Attachment, buildMessage, type Threading } from './mime.ts'
 import { checkAttachmentSize, messageUrl } from './read-mail.ts'
-import { afterWrite, GMAIL, type GoogleRequest, headerSafe, MAX_TOTAL_ATTACHMENT_BYTES } from './request.ts'
+import {
+  afterWrite,
+  GMAIL,
+  type GoogleRequest,
+  headerSafe,
+  MAX_ATTACHMENT_NAME_BYTES,
+  MAX_TOTAL_ATTACHMENT_BYTES,
+} from './request.ts'
 
 const MAX_ATTACHMENTS = 10
-const MAX_NAME_BYTES = 180
 /** With its name, the header fits a line of 998 characters. */
 const MAX_REFERENCES_LENGTH = 950
 
@@ -46,7 +52,9 @@ function checkAttachments(attachments: readonly Attachment[]): void {
   if (attachments.length > MAX_ATTACHMENTS) throw new Error('Attachment count exceeds the limit of 10')
   for (const { name, mimeType, bytes } of attachments) {
     headerSafe(name, 'attachment name')
-    if (!name || Buffer.byteLength(name) > MAX_NAME_BYTES) throw new Error('Invalid attachment name length')
+    if (!name || Buffer.byteLength(name) > MAX_ATTACHMENT_NAME_BYTES) {
+      throw new Error('Invalid attachment name length')
+    }
     if (!MEDIA_TYPE.test(mimeType)) throw new Error('Invalid attachment MIME type')
     checkAttachmentSize(bytes.length)
   }

@@ -106,6 +106,14 @@ describe('access tokens', () => {
     expect(google.count(/token$/)).toBe(3)
   })
 
+  test.each([429, 503])('a refresh that Google answers with %i asks for no new sign-in', async (status) => {
+    const { auth, google, signIn, failing } = await setUp()
+    google.expiresIn = 0
+    await signIn()
+    failing('/token', status)
+    await expect(auth.accessToken('ann')).rejects.toMatchObject({ name: 'GoogleApiError', status })
+  })
+
   test('what was meant for an earlier connection gets none', async () => {
     const { auth, signIn } = await setUp()
     await signIn()
@@ -140,6 +148,14 @@ describe('signing out', () => {
     expect(await store.get('ann', 'credentials', 'google')).toMatchObject({ connectionId: null, secret: null })
     await auth.disconnect('ann')
     expect(google.revoked).toEqual(google.issued.refresh)
+  })
+
+  test('when Google can’t be reached, the user hears that the grant still stands', async () => {
+    const { auth, signIn } = await setUp()
+    await signIn()
+    vi.stubGlobal('fetch', () => Promise.reject(new TypeError('fetch failed')))
+    await expect(auth.disconnect('ann')).rejects.toThrow(texts.googleRevokeFailed)
+    expect(await auth.tokens('ann')).toBeUndefined()
   })
 
   test('it clears a secret that no longer decrypts', async () => {

@@ -5,7 +5,7 @@
  * `generation`, and a sign-in finishes only under its own. A refresh writes only while the `connectionId` is its own.
  */
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
-import { GMAIL } from '@assistant/integrations/google'
+import { GMAIL, GoogleApiError } from '@assistant/integrations/google'
 import { decryptSecret, encryptSecret } from '@assistant/integrations/vault'
 import { z } from 'zod'
 import type { ServerConfig } from '#core/config.ts'
@@ -138,8 +138,7 @@ export class GoogleAuth {
       code,
       code_verifier: signIn.verifier,
     }
-    const grant = await this.#requestTokens(exchange)
-    if (!grant) throw new AppError(texts.googleSignInFailed, 502)
+    const grant = await this.#requestTokens(exchange, () => new AppError(texts.googleSignInFailed, 502))
     const account = await accountOf(grant.accessToken)
     const previous = await this.tokens(owner)
 
@@ -167,19 +166,14 @@ export class GoogleAuth {
     const { previous } = await this.#rotateGeneration(owner, { connectionId: null, secret: null })
     const tokens = this.#decodeTokens(previous)
     if (!tokens) return
-    const response = await postForm('revoke', { token: tokens.refreshToken ?? tokens.accessToken })
-    await discardBody(response)
-    // 400 is Google's answer to a token that it no longer knows.
-    if (!response.ok && response.status !== 400) throw new AppError(texts.googleRevokeFailed, 502)
+    if (!(await revoke(tokens.refreshToken ?? tokens.accessToken))) throw new AppError(texts.googleRevokeFailed, 502)
   }
 
   async #refresh(owner: string, tokens: GoogleTokens): Promise<string> {
     const { refreshToken, connectionId } = tokens
-    const grant =
-      refreshToken && (await this.#requestTokens({ grant_type: 'refresh_token', refresh_token: refreshToken }))
-    if (!grant) throw new AppError(texts.googleSessionExpired, 401)
-
-    const { accessToken, expiresAt } = grant
+    if (!refreshToken) throw sessionExpired()
+    const grant = { grant_type: 'refresh_token', refresh_token: refreshToken }
+    const { accessToken, expiresAt } = await this.#requestTokens(grant, refreshRefused)
     const secret = this.#encodeTokens({ ...tokens, accessToken, expiresAt })
     if (!(await this.#store.updateCredential(owner, connectionId, secret))) {
       throw new AppError(texts.googleChangedDuringRefresh, 409)
@@ -187,10 +181,12 @@ export class GoogleAuth {
     return accessToken
   }
 
-  /** `undefined` when Google refuses. */
-  async #requestTokens(grant: Record<string, string>) {
+  async #requestTokens(grant: Record<string, string>, refused: (response: Response) => Error) {
     const response = await postForm('token', { ...this.#client, ...grant })
-    if (!response.ok) return void (await discardBody(response))
+    if (!response.ok) {
+      await discardBody(response)
+      throw refused(response)
+    }
     const reply = tokenResponseSchema.parse(await response.json())
     return remembered({
       accessToken: reply.access_token,
@@ -257,6 +253,16 @@ export function accountChanged(): AppError {
   return new AppError(texts.googleAccountChanged, 409)
 }
 
+function sessionExpired(): AppError {
+  return new AppError(texts.googleSessionExpired, 401)
+}
+
+/** When Google is only busy or down, a new sign-in would mend nothing and would void every waiting action. */
+function refreshRefused({ status, statusText }: Response): Error {
+  const passing = status === 408 || status === 429 || status >= 500
+  return passing ? new GoogleApiError(status, statusText || 'Request failed') : sessionExpired()
+}
+
 /** From now on the log knows to leave them out. */
 function remembered<Tokens extends Pick<GoogleTokens, 'accessToken' | 'refreshToken'>>(tokens: Tokens): Tokens {
   rememberSecret(tokens.accessToken)
@@ -269,6 +275,14 @@ async function accountOf(accessToken: string): Promise<string> {
   if (response.ok) return profileSchema.parse(await response.json()).emailAddress
   await discardBody(response)
   throw new AppError(texts.googleNoGmailRead, 403)
+}
+
+/** Whether the grant is gone. 400 is Google's answer to a token that it no longer knows. */
+async function revoke(token: string): Promise<boolean> {
+  const response = await postForm('revoke', { token }).catch(() => undefined)
+  if (!response) return false
+  await discardBody(response)
+  return response.ok || response.status === 400
 }
 
 function postForm(endpoint: 'token' | 'revoke', form: Record<string, string>): Promise<Response> {

@@ -2,7 +2,7 @@
 import type { CalendarEvent, EventQuery } from '@assistant/domain/calendar'
 import type { EmailDraft, MailMessage } from '@assistant/domain/mail'
 import type { GoogleProposal, Proposal } from '@assistant/domain/proposals'
-import type { GoogleClient } from '@assistant/integrations/google'
+import { type GoogleClient, MAX_ATTACHMENT_NAME_BYTES } from '@assistant/integrations/google'
 import type { PreparedProposal } from '#chat/actions/service.ts'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
@@ -102,7 +102,7 @@ export class GoogleSource implements Source {
     const attachments = await Promise.all(
       draft.attachmentIds.map(async (id) => {
         const { name, mimeType } = await files.get(bound.owner, id)
-        return { name, mimeType, bytes: await files.bytes(bound.owner, id) }
+        return { name: attachableName(name), mimeType, bytes: await files.bytes(bound.owner, id) }
       }),
     )
     return texts.gmailSent((await google(bound).sendEmail(draft, attachments)).id)
@@ -115,6 +115,13 @@ export class GoogleSource implements Source {
     for (const mail of mails) await store.put<StoredMail>(owner, MAIL, { ...mail, connectionId })
     return mails
   }
+}
+
+/** The library keeps longer names than a mail takes, and a file can't be renamed. */
+function attachableName(name: string): string {
+  if (Buffer.byteLength(name) <= MAX_ATTACHMENT_NAME_BYTES) return name
+  const { read } = new TextEncoder().encodeInto(name, new Uint8Array(MAX_ATTACHMENT_NAME_BYTES - '.pdf'.length))
+  return `${name.slice(0, read)}.pdf`
 }
 
 function reviewed(version: string | undefined): string {

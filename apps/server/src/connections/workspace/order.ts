@@ -10,7 +10,12 @@ export function oldestFirst(mails: readonly MailMessage[]): MailMessage[] {
 }
 
 export function earliestFirst(events: readonly CalendarEvent[]): CalendarEvent[] {
-  return events.toSorted((a, b) => compareTexts(a.start, b.start))
+  return events.toSorted((a, b) => startOf(a) - startOf(b))
+}
+
+/** Times come with any offset. A whole day begins at this computer's midnight, before all else on that day. */
+function startOf({ start, allDay }: CalendarEvent): number {
+  return Date.parse(allDay ? `${start}T00:00` : start)
 }
 
 function compareTexts(a: string, b: string): number {

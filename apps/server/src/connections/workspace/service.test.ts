@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { ProposalInput } from '@assistant/domain/proposals'
 import { createSamplePdf } from '@assistant/integrations/pdf'
+import PostalMime from 'postal-mime'
 import { describe, expect, test, vi } from 'vitest'
 import type { ActionRecord } from '#chat/actions/types.ts'
 import type { ServerConfig } from '#core/config.ts'
@@ -35,6 +36,7 @@ async function setUp(mode: ServerConfig['mode']) {
   return {
     store,
     google,
+    files,
     workspace,
     actions,
     signIn: async (write = true) => googleAuth.callback(...google.consent(await googleAuth.connect('ann', write))),
@@ -104,6 +106,22 @@ describe('the sample workspace', () => {
     expect(await workspace.events('ann', range)).toHaveLength(count)
   })
 
+  test('events are in the order of their times, however those are written', async () => {
+    const { workspace, store } = await setUp('sample')
+    const starts = ['2030-05-01T23:00:00+08:00', '2030-05-01T16:00:00.000Z', '2030-05-01T09:30:00-07:00']
+    starts.push('2030-05-03', new Date(2030, 4, 3, 0, 1).toISOString())
+    for (const start of starts) {
+      await store.put('ann', 'events', {
+        ...meeting,
+        id: start,
+        start,
+        calendarId: 'primary',
+        allDay: start.length === 10,
+      })
+    }
+    expect((await workspace.events('ann')).map(({ start }) => start)).toEqual(starts)
+  })
+
   test('an event is changed and deleted under its id', async () => {
     const { workspace, actions, store } = await setUp('sample')
     await store.put('ann', 'events', { ...meeting, id: 'e' })
@@ -138,6 +156,16 @@ describe('the live workspace', () => {
     expect(await workspace.searchMail('ann', '')).toMatchObject([{ attachments: [reference] }])
     await signIn()
     await expect(importIt()).rejects.toMatchObject({ status: 404 })
+  })
+
+  test('a file whose name is too long for a mail goes out under its beginning', async () => {
+    const { actions, google, files, signIn } = await setUp('live')
+    await signIn()
+    const { id } = await files.import('ann', `x${'表'.repeat(70)}.pdf`, await createSamplePdf(), '上传')
+    const data = { ...mailProposal.data, attachmentIds: [id] }
+    expect(await actions.perform('ann', { kind: 'email.send', data })).toMatchObject({ status: 'succeeded' })
+    const { attachments } = await PostalMime.parse(Buffer.from(google.sent[0]?.raw ?? '', 'base64url'))
+    expect(attachments).toMatchObject([{ filename: `x${'表'.repeat(58)}.pdf` }])
   })
 
   test('what the user reviews is the event at Google, and a series is refused before that', async () => {

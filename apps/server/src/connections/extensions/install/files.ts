@@ -1,4 +1,5 @@
 /** The folder of one installation: making it, and checking that it stands by itself. */
+import { existsSync } from 'node:fs'
 import { access, lstat, mkdir, readFile, realpath } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { AppError } from '#core/errors.ts'
@@ -7,12 +8,7 @@ import { parseSkill } from '../../skills/format.ts'
 import { SKILL_FILENAME } from '../../skills/types.ts'
 import { copyTree, leadsInside, validateTree } from '../tree.ts'
 import type { InstallPlan } from '../types.ts'
-
-const FENCE = /^ {0,3}(`{3,}|~{3,})(.*)$/
-const INDENTED = /^(?: {4}|\t)/
-const INLINE_CODE = /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)/g
-/** Also matches one that is never closed, or the rest of the text would be read again for each such. */
-const LINK_TARGET = /\]\(([^)]*)(\)?)/g
+import { localLinks } from './links.ts'
 
 /** A skill takes its own folder, a server its whole repository, and an imported one nothing. */
 export async function copyFiles({ kind, root, subpath, imported }: InstallPlan, folder: string): Promise<void> {
@@ -36,25 +32,9 @@ export async function copyFiles({ kind, root, subpath, imported }: InstallPlan, 
 export async function checkSkill(folder: string): Promise<void> {
   const text = await readFile(join(folder, SKILL_FILENAME), 'utf8')
   if (!parseSkill(text).body) throw new Error('技能入口没有内容。')
-  for (const [, link = '', closed] of withoutCode(text).matchAll(LINK_TARGET)) {
-    const target = link.replace(/#.*/s, '')
-    if (!closed || !target || /^[a-z]+:/i.test(target)) continue
-    const path = resolve(folder, target)
+  for (const { written, meant } of localLinks(text)) {
+    const path = resolve(folder, existsSync(resolve(folder, written)) ? written : meant)
     if (!isWithin(folder, path)) throw new Error('技能引用了安装目录之外的文件，请提供完整技能目录。')
     await access(path)
   }
-}
-
-function withoutCode(markdown: string): string {
-  let opened: string | undefined
-  const prose = markdown.split(/\r?\n/).filter((line) => {
-    const [, fence, rest = ''] = FENCE.exec(line) ?? []
-    if (opened === undefined) {
-      opened = fence
-      return !fence && !INDENTED.test(line)
-    }
-    if (fence?.startsWith(opened) && !rest.trim()) opened = undefined
-    return false
-  })
-  return prose.join('\n').replace(INLINE_CODE, '')
 }

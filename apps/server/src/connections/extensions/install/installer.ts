@@ -128,6 +128,8 @@ export class Installer {
       disabled: !isEnabled(attempt),
       disabledTools: before?.disabledTools ?? template.disabledTools,
       enabledTools: before?.enabledTools ?? template.enabledTools,
+      // The tokens are kept by address, so a server that has moved gets none.
+      oauth: before?.oauth ?? template.oauth,
     }
     undo.push(() => connections.restoreConfig(owner, connectionId, before))
     const saved = await connections.save(owner, { config: configText(new Map([[connectionId, entry]])) })

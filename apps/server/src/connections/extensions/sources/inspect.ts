@@ -8,6 +8,7 @@ import { z } from 'zod'
 import { keysOf, pathKey } from '#computer/host/paths.ts'
 import { AppError } from '#core/errors.ts'
 import { isFolder, isWithin } from '#core/util/paths.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
 import { parseSkill } from '../../skills/format.ts'
 import { SKILL_FILENAME } from '../../skills/types.ts'
 import { inspectConfigFile } from '../import/configs.ts'
@@ -54,7 +55,8 @@ export async function inspect(request: InspectRequest, surroundings: Surrounding
 
 async function inspectAddress(request: InspectRequest, root: string): Promise<Find[]> {
   const { source, kind, signal } = request
-  const url = new URL(source)
+  const url = URL.parse(source)
+  if (!url) throw new AppError(zhCN.mcp.badUrl, 422)
   if (url.username || url.password) {
     throw new AppError('仓库网址请使用不带密码的地址，私有仓库沿用本机 Git 登录。', 422)
   }
@@ -88,7 +90,10 @@ async function inspectRepository(shown: Checkout, request: InspectRequest, root:
 }
 
 async function inspectPath(request: InspectRequest, root: string, surroundings: Surroundings): Promise<Find[]> {
-  const path = await realpath(request.source.replace(/^~(?=\/|$)/, () => surroundings.home))
+  const given = request.source.replace(/^~(?=\/|$)/, () => surroundings.home)
+  if (!existsSync(given))
+    throw new AppError('本机没有这个文件或目录。请提供仓库网址、owner/repo 或本机的完整路径。', 422)
+  const path = await realpath(given)
   const isFile = (await stat(path)).isFile()
   const source = isFile && basename(path) === SKILL_FILENAME ? dirname(path) : path
   const key = pathKey(source)

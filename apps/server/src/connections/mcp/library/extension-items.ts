@@ -21,6 +21,12 @@ export const ADDED_BY_USER = '自己加的'
 const INSTALLED_IN_CHAT = '对话里装'
 const MAX_MESSAGES_READ = 30
 
+/** By repository, as the projects' own packages name them. Any other shows the site that hosts it. */
+const PROJECT_WEBSITES = new Map([
+  ['https://github.com/modelcontextprotocol/servers', 'https://modelcontextprotocol.io'],
+  ['https://github.com/microsoft/playwright', 'https://playwright.dev'],
+])
+
 export function extensionItem(
   extension: ListedExtension,
   service: ConnectionItem | undefined,
@@ -44,7 +50,7 @@ export function extensionItem(
     disabled: !extension.enabled || service?.disabled,
     source,
     sourceLabel,
-    website: officialWebsite(source),
+    website: PROJECT_WEBSITES.get(source.toLowerCase()) ?? officialWebsite(source),
     installedAt,
     version,
     subpath,

@@ -71,12 +71,14 @@ test('an extension replaces its directory row and its service', async () => {
   const { library, extensions } = await setUp({ ext_e2: { url } }, [
     { source: 'https://github.com/anthropics/skills', subpath: 'skills/pdf', enabled: false },
     { id: 'e2', name: 'Remote', kind: 'mcp', connectionId: 'ext_e2', runtime: 'http' },
+    { id: 'e3', name: 'Known', source: 'https://github.com/ModelContextProtocol/servers' },
   ])
   const items = await library.list(owner)
   expect(items.map(({ id }) => id)).not.toContain('directory:pdf')
   expect(items.filter(({ installed }) => installed)).toMatchObject([
     { id: 'extension:e1', disabled: true, website: 'https://github.com' },
     { id: 'extension:e2', state: 'connected', tools: 1, remote: true, category: '开发' },
+    { id: 'extension:e3', website: 'https://modelcontextprotocol.io' },
   ])
   await library.remove(owner, 'extension:e2')
   expect(extensions.remove).toHaveBeenCalledExactlyOnceWith(owner, 'e2')

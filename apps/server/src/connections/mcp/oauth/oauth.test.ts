@@ -102,7 +102,8 @@ test.each(['file:///etc/passwd', 'smb://host/share', 'http://a.example/login'])(
   async (page) => {
     const { connections, authority, listed } = await setUp()
     authority.page = page
-    await expect(connections.connect(owner, 'notes')).rejects.toThrow('不安全')
+    const told = { name: 'AppError', status: 502, message: expect.stringContaining('不安全') }
+    await expect(connections.connect(owner, 'notes')).rejects.toMatchObject(told)
     expect((await listed('notes'))?.state).toBe('error')
   },
 )

@@ -1,11 +1,11 @@
 /** Signing in to remote MCP servers through the user's browser: at most one open sign-in for each server and address. */
 import { randomBytes } from 'node:crypto'
 import { isSecureAddress } from '#core/config.ts'
-import { redactText } from '#core/log/index.ts'
+import { AppError } from '#core/errors.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
 import { sameSecret, sha256Hex } from '#core/util/hash.ts'
-import { messageOf } from '#core/util/text.ts'
 import { type CallbackReply, type CallbackRequest, listenForCallback, resultPage } from '../../callback.ts'
+import { shortReason } from '../hub/server.ts'
 import type { Challenge, ServerAccess } from '../hub/types.ts'
 import type { McpOAuthFlow, McpOAuthProvider, McpOAuthState } from './provider.ts'
 
@@ -58,7 +58,10 @@ export class McpOAuth {
     return provider.tokens() && (!provider.flow || provider.flow.ready) ? provider : undefined
   }
 
-  /** Answers the page that the user has to open, unless the saved tokens will do. Nothing is opened here. */
+  /**
+   * Answers the page that the user has to open, unless the saved tokens will do. Nothing is opened here. When the
+   * service offers no sign-in that can be used, this fails with 502 and the reason.
+   */
   begin(server: string, url: string, challenge: Challenge = {}): Promise<SignInStart> {
     const key = keyOf(server, url)
     const start = this.#starts.get(key) ?? this.#start(server, url, challenge).finally(() => this.#starts.delete(key))
@@ -134,7 +137,7 @@ export class McpOAuth {
       return { connected: false, url: flow.url }
     } catch (error) {
       flow.end()
-      throw new Error(redactText(messageOf(error)))
+      throw new AppError(shortReason(error), 502)
     }
   }
 
@@ -183,7 +186,7 @@ export class McpOAuth {
       return resultPage(200, '已连接墨萤同学', '可以关闭此页，回到墨萤继续。')
     } catch (error) {
       flow.end()
-      this.#failed(server, provider, redactText(messageOf(error)))
+      this.#failed(server, provider, shortReason(error))
       return plainText(400, '没有完成连接，请回到墨萤查看并重试。')
     }
   }

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
-import { PGlite } from '@electric-sql/pglite'
 import pg from 'pg'
 import { inject } from 'vitest'
 import type { DatabaseHandle } from '#core/db/database.ts'
 import { createDatabaseFolder, engineHandle } from '#core/db/embedded.ts'
+import { Engine } from '#core/db/engine.ts'
 import { Store } from '#core/db/store.ts'
 
-let engine: Promise<PGlite> | undefined
+let engine: Promise<Engine> | undefined
 
 /**
  * A new store, without a record redactor, over the test process's one embedded engine, emptied. Stores from earlier
@@ -18,7 +18,7 @@ export async function emptyStore(): Promise<Store> {
 }
 
 export async function emptyDatabase(): Promise<DatabaseHandle> {
-  engine ??= migratedDump().then((dump) => PGlite.create({ loadDataDir: new Blob([dump]) }))
+  engine ??= migratedDump().then((dump) => Engine.open({ loadDataDir: new Blob([dump]) }))
   const db = engineHandle(await engine)
   await deleteAllRows(db)
   return { ...db, close: async () => {} }

@@ -4,6 +4,7 @@ import { dirname, resolve } from 'node:path'
 import { PGlite, parse, protocol } from '@electric-sql/pglite'
 import { SerialQueues } from '../util/serial.ts'
 import type { DatabaseHandle, Query, SqlValue } from './database.ts'
+import { Engine } from './engine.ts'
 import { SyncedFS, syncFolder, syncTree } from './synced-fs.ts'
 import { withUpkeep } from './upkeep.ts'
 
@@ -28,7 +29,7 @@ const START_PARAMS = [
  */
 export async function embeddedDatabase(dataDir?: string): Promise<DatabaseHandle> {
   if (dataDir && !existsSync(dataDir)) await createDatabaseFolder(dataDir)
-  const engine = await PGlite.create(dataDir ? { fs: new SyncedFS(dataDir), startParams: START_PARAMS } : {})
+  const engine = await Engine.open(dataDir ? { fs: new SyncedFS(dataDir), startParams: START_PARAMS } : {})
   return withUpkeep(engineHandle(engine))
 }
 
@@ -48,7 +49,7 @@ export async function createDatabaseFolder(dataDir: string, dump?: Uint8Array): 
 }
 
 /** The engine has one connection, so statements and transactions take turns. */
-export function engineHandle(engine: PGlite): DatabaseHandle {
+export function engineHandle(engine: Engine): DatabaseHandle {
   const turns = new SerialQueues()
   const inTurn = <T>(job: () => Promise<T>) => turns.run('connection', job)
   const query: Query = async <Row>(sql: string, params?: readonly SqlValue[]) => {
@@ -78,7 +79,7 @@ export function engineHandle(engine: PGlite): DatabaseHandle {
 }
 
 /** A whole statement in one exchange with the engine. Its own `query` takes six, and most of a short statement's time. */
-async function exchange(engine: PGlite, text: string, params: readonly SqlValue[] = []) {
+async function exchange(engine: Engine, text: string, params: readonly SqlValue[] = []) {
   if (engine.closed) throw new Error('The database is closed')
   const { serialize } = protocol
   return engine.execProtocolStream(

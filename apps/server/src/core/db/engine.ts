@@ -1,0 +1,66 @@
+/**
+ * The embedded engine, made to say so when it has crashed, as it does when its log can't be written to a full disk.
+ * Its library takes no notice of that: the statement answers no rows and no error, or the next one waits for a lock
+ * that is never released, at full speed and with the whole thread.
+ */
+import { PGlite, type PGliteOptions } from '@electric-sql/pglite'
+import { backgroundFailure } from '../log/index.ts'
+
+/** The status with which the engine leaves a statement that has failed in the ordinary way. */
+const STATEMENT_FAILED = 100
+
+class DatabaseCrashError extends Error {
+  override readonly name = 'DatabaseCrashError'
+
+  constructor(cause: unknown) {
+    super('The database has crashed. See that the disk has room, then start the server again.', { cause })
+  }
+}
+
+/** After a crash every statement fails with `DatabaseCrashError`. The next start recovers, as after a kill. */
+export class Engine extends PGlite {
+  #crash?: DatabaseCrashError
+
+  static async open(options: PGliteOptions): Promise<Engine> {
+    const engine = new Engine(options)
+    await engine.waitReady.catch((error: unknown) => {
+      // All that it says itself is "Aborted()".
+      throw Object(error).name === 'RuntimeError' ? new DatabaseCrashError(error) : error
+    })
+    engine.#watch()
+    return engine
+  }
+
+  override execProtocolRawSync(message: Uint8Array): Uint8Array {
+    if (this.#crash) throw this.#crash
+    return super.execProtocolRawSync(message)
+  }
+
+  /** A crashed engine is left as it is: closing would write what it holds in memory over sound files. */
+  override async close(): Promise<void> {
+    if (!this.#crash) await super.close()
+  }
+
+  #watch(): void {
+    const module = this.Module
+    const readMessage = module._PostgresMainLoopOnce
+    module._PostgresMainLoopOnce = () => {
+      try {
+        readMessage()
+      } catch (thrown) {
+        if (Object(thrown).status !== STATEMENT_FAILED) this.#abandon(thrown)
+        throw thrown
+      }
+    }
+  }
+
+  #abandon(cause: unknown): void {
+    const crash = new DatabaseCrashError(cause)
+    this.#crash = crash
+    backgroundFailure('database', crash, true)
+    // The library's handler calls this first, and would then go on with the next message: it is the only way out.
+    this.Module.stackRestore = () => {
+      throw crash
+    }
+  }
+}

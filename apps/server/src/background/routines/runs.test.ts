@@ -89,6 +89,17 @@ describe('on time', () => {
     expect((await bench.routines.get(owner, CHECK_IN_ROUTINE)).nextRunAt).toEqual(at(3, 9))
     expect(bench.heard('routine.fired')).toEqual([])
   })
+
+  test('a check-in that was moved to a single time is made then, and holds up no reminder', async () => {
+    const bench = await backgroundBench()
+    const [morning, noon] = [new Date(2030, 0, 1, 8), new Date(2030, 0, 1, 12)]
+    await bench.agents.ensureDefault(owner)
+    await bench.routineRuns.fireDue(morning)
+    await bench.routines.update(owner, CHECK_IN_ROUTINE, { inMinutes: 120 }, { now: morning })
+    await bench.routines.create(owner, { name: '喝水', prompt: '喝水', inMinutes: 180 }, 'default', morning)
+    await bench.routineRuns.fireDue(noon)
+    expect((await bench.overview.tasks(owner)).map(({ title }) => title)).toEqual(['喝水', zhCN.checkIn.title])
+  })
 })
 
 describe('by webhook', () => {

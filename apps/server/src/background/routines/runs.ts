@@ -98,7 +98,7 @@ export class RoutineRuns {
   /** One that was missed during the night isn't made up for. */
   async #fireCheckIn(routine: Routine, scheduledFor: Date, now: Date): Promise<void> {
     // Not in the row's zone: the hours below are the machine's, and the machine may have moved.
-    const advanced = await this.#options.routines.advance(routine, nextRun(routine.cron, localTimeZone(), now), now)
+    const advanced = await this.#options.routines.advance(routine, runAfter(routine, localTimeZone(), now), now)
     if (!advanced || now.getHours() < CHECK_IN.firstHour || now.getHours() > CHECK_IN.lastHour) return
     await this.#record(routine, scheduledFor, { task: await this.#startTask(routine, checkInKey(now)) })
   }
@@ -109,7 +109,7 @@ export class RoutineRuns {
     const occasion = scheduledFor.toISOString()
     let next: Date | null
     try {
-      next = routine.runAt ? null : nextRun(routine.cron, routine.tz, now)
+      next = runAfter(routine, routine.tz, now)
     } catch (error) {
       if (!(error instanceof RoutineRefusedError)) throw error
       await routines.update(routine.owner, routine.id, { enabled: false })
@@ -209,6 +209,11 @@ export class RoutineRuns {
     const notice = { title: zhCN.routines.failedTitle(name), body, key: `routine-failed:${id}:${occasion}` }
     return this.#options.notifications.notify(owner, notice)
   }
+}
+
+/** None after a single run, which the user or an agent can also make of the check-in. */
+function runAfter({ runAt, cron }: Routine, tz: string, now: Date): Date | null {
+  return runAt ? null : nextRun(cron, tz, now)
 }
 
 function checkInKey(now: Date): string {

@@ -47,6 +47,19 @@ test('a form is asked about, filled in and sent back once, also when a run is cu
   ])
 })
 
+test.each([
+  ['was refused', {}, 'succeeded', 2],
+  ['may have gone out', { outcomeUnknown: true }, 'failed', 1],
+])('a retry after a reply that %s', async (_, how, status, sendings) => {
+  const { bench, fields, create } = await withMail()
+  const send = vi.spyOn(bench.workspace, 'execute').mockRejectedValueOnce(Object.assign(new Error('HTTP 429'), how))
+  const task = await bench.run(await create({ fields }))
+  expect(task).toMatchObject({ status: 'failed', error: expect.stringContaining('HTTP 429') })
+  await bench.post(`/tasks/${task.id}/control`, { action: 'retry' })
+  expect((await bench.run(task)).status).toBe(status)
+  expect(send).toHaveBeenCalledTimes(sendings)
+})
+
 test('a reply to a reply keeps its subject', async () => {
   const { bench, fields, create, sent } = await withMail()
   await bench.store.put(owner, 'mail', { id: 'sample-form', subject: 'RE: 表格' })
@@ -72,6 +85,7 @@ test('the task agent fills a form and sends a mail once, however many of its run
   const work: Answer = {
     toolCalls: [
       { name: 'read_mail_thread', args: { threadId: 'sample-form-thread' } },
+      { name: 'import_pdf', args: { reference: fileId } },
       { name: 'fill_pdf', args: { fileId, fields } },
       { name: 'prepare_email', args: { to: ['li@example.com'], subject: '表', body: '好了' } },
     ],
@@ -82,7 +96,12 @@ test('the task agent fills a form and sends a mail once, however many of its run
   await bench.post(`/tasks/${task.id}/control`, { action: 'retry' })
 
   expect(await bench.run(task)).toMatchObject({ status: 'succeeded', evidence: [{ kind: 'mail' }, { kind: 'mail' }] })
+  expect(await bench.timeline(task)).not.toContain(texts.toolFailed('import_pdf'))
   expect(fill).toHaveBeenCalledOnce()
   expect(await sent()).toHaveLength(1)
+  const [first, again] = [0, 2].map((index) => bench.taskRequests[index]?.body.messages[0]?.content)
+  expect(first).not.toContain('alreadyCarriedOut')
+  const mail = { title: zhCN.server.sendTitle('表'), to: ['li@example.com'], status: 'succeeded' }
+  expect(again).toContain(`"alreadyCarriedOut":${JSON.stringify([mail])}`)
   expect(bench.taskRequests[3]?.body.messages.at(-1)?.content).toContain('"status":"succeeded"')
 })

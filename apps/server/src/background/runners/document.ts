@@ -2,9 +2,9 @@
 import type { MailMessage } from '@assistant/domain/mail'
 import type { ProposalInput } from '@assistant/domain/proposals'
 import { z } from 'zod'
+import { attachedPdf } from '#chat/engine/conversation/tools/pdf.ts'
 import type { WorkspaceService } from '#connections/workspace/service.ts'
 import type { Store } from '#core/db/store.ts'
-import { unlessNotFound } from '#core/errors.ts'
 import type { Files } from '#core/files/files.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { actionFailure, type TaskActions } from '../tasks/actions.ts'
@@ -46,22 +46,25 @@ export function documentRunner(services: DocumentServices): TaskRunner {
     }
 
     const proposal = replyTo(source.mail, task.input.reply, state.filledId)
-    const action = await taskActions.perform(owner, task, { proposal, key: 'document-reply' }, context)
+    const { failedReplies = 0 } = state
+    const key = failedReplies > 0 ? `document-reply:${failedReplies}` : 'document-reply'
+    const action = await taskActions.perform(owner, task, { proposal, key }, context)
+    // Only a reply that has surely not gone out is sent anew when the user retries.
+    if (action.status === 'failed') await context.checkpoint({ state: { ...state, failedReplies: failedReplies + 1 } })
     if (action.status !== 'succeeded') throw actionFailure(action)
     return finish(task, context, action.result || texts.replyDone)
   }
 }
 
 async function findSource(services: DocumentServices, owner: string, task: Task, context: TaskRunContext) {
-  const { store, files, workspace } = services
+  const { store, workspace } = services
   const mail = (await workspace.sectionSnapshot(owner, 'mail')).mail?.find(({ id }) => id === task.input.messageId)
   if (!mail) throw new Error(texts.chooseMail)
   const [attachment] = mail.attachments
   if (!attachment) throw new Error(texts.noPdf)
 
   await context.guard()
-  const file =
-    (await unlessNotFound(files.get(owner, attachment))) ?? (await workspace.importAttachment(owner, attachment))
+  const file = await attachedPdf(services, owner, attachment)
   const source = { mail, fileId: file.id }
   await context.checkpoint({
     state: { ...task.state, source },

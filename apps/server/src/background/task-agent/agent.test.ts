@@ -24,7 +24,7 @@ const results = (request?: ProviderRequest): unknown[] => said('tool', request).
 /** Gives chat and tasks the tool "mcp_shop". */
 function shareTool({ families }: Bench, execute: (context: FamilyContext) => unknown) {
   const tool = { name: 'mcp_shop', description: '', parameters: z.object({}) }
-  families.mcp = { tools: (context) => [defineTool({ ...tool, execute: () => execute(context) })] }
+  families.mcp.tools = (context) => [defineTool({ ...tool, execute: () => execute(context) })]
 }
 
 test('a task is planned, worked and delivered, and its steps are on record', async () => {
@@ -191,6 +191,21 @@ describe('a step that needs consent', () => {
     await settle(outcome)
     expect(await bench.run(task)).toMatchObject({ status: 'failed', error })
     expect((await bench.notified()).at(-1)?.body).toBe(error)
+  })
+
+  test.each<[[string, object?], string, string[]]>([
+    [['mcp_shop'], 'waiting_approval', ['awaiting_review']],
+    [['ask_user', { question: '几个？' }], 'waiting_input', []],
+    [['finish_task', { summary: '好了' }], 'succeeded', []],
+  ])('beside %j leaves no card that the task does not wait for', async (other, status, cards) => {
+    const bench = await backgroundBench({ script: [calls(other, ['mcp_shop'])] })
+    let orders = 0
+    shareTool(bench, ({ confirm }) => confirm(commandProposal, `buy:${orders++}`))
+    const task = await bench.run(await bench.post('/tasks', { prompt: 'p' }))
+    expect(task.status).toBe(status)
+    expect(await bench.store.list(owner, 'actions')).toMatchObject(
+      cards.map((status) => ({ status, id: task.actionId })),
+    )
   })
 
   test('leaves no card when the task is paused while it is proposed', async () => {

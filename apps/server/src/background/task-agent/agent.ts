@@ -88,11 +88,12 @@ async function work(services: TaskAgentServices, run: AgentRun, worker: Worker, 
   const own = [...workTools(services, run, searchModel), ...finishing]
   const tools = toolsFor('task', [...shared.computer, ...own, ...shared.others])
 
+  const carriedOut = await services.taskActions.carriedOut(owner, task)
   const input = firstInput(task)
   const whose = { owner, agentId: given.agentId, taskId: task.id }
   const loop = {
     model,
-    prompt: taskPrompt(profile, task, tools, shared.prompts),
+    prompt: taskPrompt(profile, { ...task, carriedOut }, tools, shared.prompts),
     idleTimeoutMs: MODEL_IDLE_TIMEOUT_MS,
     shouldContinue: () => !run.outcome,
     onUsage: usageRecorder(services.usage, { ...whose, runId: input.runId, profile: model.profile }, 'task usage'),

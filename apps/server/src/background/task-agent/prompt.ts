@@ -5,6 +5,7 @@ import type { RunInput } from '#chat/engine/agent.ts'
 import { promptOf } from '#chat/engine/prompt.ts'
 import type { ToolDefinition } from '#chat/engine/tool.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { CarriedOut } from '../tasks/actions.ts'
 import { type Task, taskAnswers } from '../tasks/types.ts'
 import type { SharedOffer } from './shared-tools.ts'
 
@@ -13,13 +14,14 @@ const { tasks: texts, chat, desktop } = zhCN
 /** Follows from the tools that are really offered. */
 export function taskPrompt(
   profile: AgentProfile,
-  { state, evidence, artifactIds }: Task,
+  { state, evidence, artifactIds, carriedOut }: Task & { carriedOut: CarriedOut[] },
   tools: readonly ToolDefinition[],
   prompts: SharedOffer['prompts'],
 ): string {
   const offers = (name: string) => tools.some((tool) => tool.name === name)
   const hasDesktop = tools.some(({ name }) => name.startsWith('cu_'))
   const browseNote = offers('browse_web') ? texts.readWebNote : offers('cu_browser_open') ? '' : chat.noBrowse
+  const alreadyCarriedOut = carriedOut.length > 0 ? carriedOut : undefined
   const pieces = [
     texts.system(profile.name, browseNote),
     offers('prepare_email') && texts.prepareActions,
@@ -29,7 +31,7 @@ export function taskPrompt(
     hasDesktop && desktop.instructions,
     offers('search_web') && chat.search,
     `\n${prompts.memory}\n`,
-    texts.personalContext(JSON.stringify({ priorState: state, evidence, artifacts: artifactIds })),
+    texts.personalContext(JSON.stringify({ priorState: state, evidence, artifacts: artifactIds, alreadyCarriedOut })),
     prompts.mcp,
   ]
   return [

@@ -20,7 +20,7 @@ export interface TaskAgentServices {
   models: Pick<ModelResolver, 'resolve' | 'settings'>
   usage: Pick<Usage, 'record'>
   files: Pick<Files, 'get' | 'fill'>
-  taskActions: Pick<TaskActions, 'prepare' | 'perform'>
+  taskActions: Pick<TaskActions, 'prepare' | 'perform' | 'carriedOut'>
   workspace: Pick<WorkspaceService, 'sectionSnapshot' | 'thread' | 'importAttachment'>
   search: Pick<SearchService, 'search'>
   browser: Pick<BrowserService, 'observe'>

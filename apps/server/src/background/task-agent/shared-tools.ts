@@ -28,6 +28,13 @@ export function familyContext(
 ): FamilyContext {
   const { owner, context, task } = run
   const scope = `task:${task.id}`
+  const confirm = confirmForTask({
+    prepare: (proposal, key) => taskActions.prepare(owner, task, { proposal, key }, context),
+    waiting: (actionId) => run.settle({ status: 'waiting_approval', actionId }),
+  })
+  function refuseOnceSettled(): void {
+    if (run.outcome) throw new Error(zhCN.tasks.stopActing)
+  }
   return {
     owner,
     profile,
@@ -40,12 +47,14 @@ export function familyContext(
     scope,
     vision,
     signal: context.signal,
-    confirm: confirmForTask({
-      prepare: (proposal, key) => taskActions.prepare(owner, task, { proposal, key }, context),
-      waiting: (actionId) => run.settle({ status: 'waiting_approval', actionId }),
-    }),
+    // A task waits for one card. Of a second from the same step it would never learn the outcome, and might act twice.
+    confirm: (proposal, key) =>
+      run.inTurn(() => {
+        refuseOnceSettled()
+        return confirm(proposal, key)
+      }),
     async before() {
-      if (run.outcome) throw new Error(zhCN.tasks.stopActing)
+      refuseOnceSettled()
       await context.guard()
     },
     onWaiting: ({ id }, installationId) =>

@@ -5,7 +5,12 @@ import { emailDraftSchema } from '@assistant/domain/mail'
 import type { Proposal } from '@assistant/domain/proposals'
 import { z } from 'zod'
 import { artifactParameters } from '#chat/engine/conversation/tools/background.ts'
-import { fillParameters, importParameters, inspectParameters } from '#chat/engine/conversation/tools/pdf.ts'
+import {
+  attachedPdf,
+  fillParameters,
+  importParameters,
+  inspectParameters,
+} from '#chat/engine/conversation/tools/pdf.ts'
 import { searchInputSchema } from '#chat/engine/conversation/tools/web.ts'
 import { threadParameters } from '#chat/engine/conversation/tools/workspace.ts'
 import type { ToolDefinition } from '#chat/engine/tool.ts'
@@ -80,13 +85,13 @@ function readMailThread({ store, workspace }: TaskAgentServices, run: AgentRun):
   })
 }
 
-function importPdf({ workspace }: TaskAgentServices, run: AgentRun): ToolDefinition {
+function importPdf(services: TaskAgentServices, run: AgentRun): ToolDefinition {
   return memoisedTool(run, {
     name: 'import_pdf',
     description: texts.importPdf,
     parameters: importParameters,
     async execute({ reference }) {
-      const { id, name, fields } = await workspace.importAttachment(run.owner, reference)
+      const { id, name, fields } = await attachedPdf(services, run.owner, reference)
       return { id, name, fields }
     },
   })

@@ -1,7 +1,7 @@
 /** How a run acts in the user's name. Each step has a key, so a run that is repeated finds its action and doesn't act again. */
 import type { ProposalInput } from '@assistant/domain/proposals'
 import type { ActionService } from '#chat/actions/service.ts'
-import { type ActionRecord, actionSettled } from '#chat/actions/types.ts'
+import { ACTIONS, type ActionRecord, actionSettled } from '#chat/actions/types.ts'
 import type { WorkspaceService } from '#connections/workspace/service.ts'
 import type { Store } from '#core/db/store.ts'
 import { AppError, unlessNotFound } from '#core/errors.ts'
@@ -10,7 +10,7 @@ import type { TaskRunContext } from './run.ts'
 import { agentOf, TASKS, type Task } from './types.ts'
 
 export interface TaskActionsOptions {
-  store: Pick<Store, 'get'>
+  store: Pick<Store, 'get' | 'listByTaskId'>
   actions: Pick<ActionService, 'propose' | 'perform' | 'decide' | 'expireIfDue'>
   workspace: Pick<WorkspaceService, 'connection'>
 }
@@ -20,6 +20,14 @@ export interface ActionStep {
   /** Tells the step from the task's others. */
   key: string
 }
+
+/** An action as a later run is reminded of it. */
+export interface CarriedOut extends Pick<ActionRecord, 'title' | 'status'> {
+  to?: string[]
+  start?: string
+}
+
+const MAY_HAVE_HAPPENED: readonly ActionRecord['status'][] = ['executing', 'succeeded', 'outcome_unknown']
 
 export class TaskActions {
   readonly #options: TaskActionsOptions
@@ -59,6 +67,20 @@ export class TaskActions {
     const action = await this.#options.actions.perform(owner, proposal, originOf(task, key))
     await context.guard()
     return action
+  }
+
+  /** Oldest first. A key stops only the very same step: a model that doesn't know of its mail would write another. */
+  async carriedOut(owner: string, task: Task): Promise<CarriedOut[]> {
+    const newestFirst = await this.#options.store.listByTaskId<ActionRecord>(owner, ACTIONS, task.id)
+    return newestFirst
+      .filter(({ status }) => MAY_HAVE_HAPPENED.includes(status))
+      .reverse()
+      .map(({ title, kind, data, status }) => ({
+        title,
+        ...(kind === 'email.send' && { to: data.to }),
+        ...(kind === 'calendar.create' && { start: data.start }),
+        status,
+      }))
   }
 
   async #mayAct(owner: string, task: Task, context: TaskRunContext): Promise<void> {

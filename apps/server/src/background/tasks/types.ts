@@ -118,6 +118,7 @@ interface DocumentState {
   source?: { mail: MailMessage; fileId: string }
   missingFields?: readonly object[]
   filledId?: string
+  failedReplies?: number
 }
 
 interface AgentState {

@@ -48,7 +48,7 @@ export async function chatTools(
       readMailThread(workspace, choices, turn),
       prepareEmail(actions, turn),
       prepareEvent(actions, turn),
-      importPdf(workspace, turn),
+      importPdf({ files, workspace }, turn),
     ],
     inspectPdf(files, turn),
     fillPdf(files, turn),

@@ -1,5 +1,6 @@
 /** PDF forms. The model gets a file's id and fields, never its signed link. */
 import { z } from 'zod'
+import { unlessNotFound } from '#core/errors.ts'
 import type { Files } from '#core/files/files.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ToolDefinition } from '../../tool.ts'
@@ -9,19 +10,29 @@ import type { Workspace } from './workspace.ts'
 
 export type PdfLibrary = Pick<Files, 'get' | 'fill'>
 
+interface AttachmentSources {
+  files: Pick<Files, 'get'>
+  workspace: Pick<Workspace, 'importAttachment'>
+}
+
 export const importParameters = z.object({ reference: z.string().min(1).max(1000) })
 export const inspectParameters = z.object({ fileId: z.string().min(1).max(500) })
 export const fillParameters = inspectParameters.extend({
   fields: z.record(z.string(), z.union([z.string(), z.boolean()])),
 })
 
-export function importPdf(workspace: Pick<Workspace, 'importAttachment'>, turn: Turn): ToolDefinition {
+/** A mail lists an attachment by its reference, and by its file's id once it is in the library. Takes either. */
+export async function attachedPdf({ files, workspace }: AttachmentSources, owner: string, attachment: string) {
+  return (await unlessNotFound(files.get(owner, attachment))) ?? workspace.importAttachment(owner, attachment)
+}
+
+export function importPdf(sources: AttachmentSources, turn: Turn): ToolDefinition {
   return fallibleTool(turn, {
     name: 'import_pdf',
     description: zhCN.tasks.tools.importPdf,
     parameters: importParameters,
     async execute({ reference }) {
-      const { id, name, fields } = await workspace.importAttachment(turn.owner, reference)
+      const { id, name, fields } = await attachedPdf(sources, turn.owner, reference)
       return { id, name, fields }
     },
   })

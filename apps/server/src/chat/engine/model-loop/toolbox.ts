@@ -11,6 +11,7 @@ import { jsonSchemaOf, type ToolDefinition } from '../tool.ts'
 import { stateTools } from './state.ts'
 import { maskResult, resultText, textOnlyToolResult, withoutImages } from './tool-results.ts'
 
+/** Pages and MCP servers may leave these out, for which a provider would refuse the whole request. */
 const NO_PARAMETERS = { type: 'object', properties: {} }
 
 /** The tools of one run: the page's, the server's and the two for the state. */
@@ -32,7 +33,7 @@ export class Toolbox {
       type: 'function',
       name,
       description,
-      inputSchema: jsonSchemaOf({ parameters: parameters ?? NO_PARAMETERS }),
+      inputSchema: { ...NO_PARAMETERS, ...jsonSchemaOf({ parameters }) },
     }))
   }
 

@@ -13,6 +13,7 @@ import { mcpConfigPath } from '#connections/mcp/config/file.ts'
 import { FileSkills } from '#connections/skills/store.ts'
 import { createStore } from '#core/db/open.ts'
 import { tidy } from '#core/db/upkeep.ts'
+import { MemoryEventBus } from '#core/events/bus.ts'
 import { DEFAULT_AGENT, DEFAULT_OWNER } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { seedFinishedTasks } from './seed-tasks.ts'
@@ -81,7 +82,7 @@ export async function seedTheRest(dataDir: string): Promise<void> {
 export async function seedThreads(dataDir: string, turnsByThread: Map<string, number>): Promise<void> {
   const store = await createStore({ dataDir: join(dataDir, 'postgres') })
   try {
-    const runner = new PgliteAgentRunner({ store, threads: await Threads.create(store) })
+    const runner = new PgliteAgentRunner({ store, threads: await Threads.create(store), bus: new MemoryEventBus() })
     for (const [threadId, turns] of turnsByThread) await seedThread(runner, threadId, turns)
     // Real turns take long enough for this to happen by itself.
     await tidy(store.query)

@@ -3,52 +3,36 @@
  * `composition/`, once, and nowhere else. A host gives the open store and gets the application to serve.
  */
 
-import { existsSync } from 'node:fs'
 import type { Hono } from 'hono'
 import type { HostNotify } from '#background/proactive/notifier.ts'
-import type { DesktopBackend } from '#computer/desktop/backend.ts'
 import { computerConfig, resolveComputerDeployment } from '#computer/service/config.ts'
-import type { PrepareAudio } from '#computer/transcripts/audio.ts'
-import type { Translate } from '#computer/transcripts/translator.ts'
-import type { VoiceEngine } from '#computer/transcripts/voice.ts'
 import { localKeys } from '#core/access/local-keys.ts'
 import { logFolder, type ServerConfig } from '#core/config.ts'
 import type { Store } from '#core/db/store.ts'
 import type { AppEnv } from '#core/http/env.ts'
 import { DEFAULT_OWNER } from '#core/identity.ts'
-import { backgroundFailure, configureLogs, redactConsole, scrubLogDirectory } from '#core/log/index.ts'
-import { scrubCredentialHistory } from '#core/secrets/scrub.ts'
+import { backgroundFailure, configureLogs, redactConsole } from '#core/log/index.ts'
 import type { Keychain } from '#core/secrets/secrets.ts'
 import { buildBackground } from './composition/background.ts'
 import { buildChat } from './composition/chat.ts'
-import { buildComputer } from './composition/computer.ts'
+import { buildComputer, type ComputerHost } from './composition/computer.ts'
 import { buildConnections } from './composition/connections.ts'
 import { buildConversation } from './composition/conversation.ts'
 import { buildCore } from './composition/core.ts'
 import { buildHttp } from './composition/http.ts'
-import { SCRUBS } from './composition/scrubs.ts'
+import { buildScrubber } from './composition/scrubs.ts'
 import type { Later, System } from './composition/system.ts'
 
 /** What a desktop host brings. */
-export interface HostOptions {
-  /** Without it agents have no screen and no browser tools. */
-  desktop?: DesktopBackend
-  /** The folder for the desktop's pictures, in place of the user's cache folder. */
-  screenshots?: string
+export interface HostOptions extends ComputerHost {
   keychain?: Keychain
-  mediaFetch?: typeof fetch
-  /** Without it there is no voice input and no video is transcribed. */
-  voice?: VoiceEngine
-  /** These two replace the server's own ways to fetch a video's sound and to translate. */
-  transcriptAudio?: PrepareAudio
-  translateTranscript?: Translate
   /** Shows a notification on the desktop. */
   notify?: HostNotify
 }
 
 export interface ServerHandles extends System {
   app: Hono<AppEnv>
-  /** Lets the server act by itself. For a host whose port is bound; without it the server only answers requests. */
+  /** Once the port is bound: starts the MCP servers and, unless that is switched off, all that acts by itself. */
   start(): void
   /** Whether started or not. The host closes the store afterwards; a turn that is still running is resumed later. */
   stop(): Promise<void>
@@ -80,20 +64,19 @@ export async function createApp(db: Store, config: ServerConfig, host: HostOptio
   const background = { ...connected, ...buildBackground(connected, host, later) }
   const system: System = { ...background, ...(await buildConversation(background)) }
 
-  // A credential may have been typed into a chat before it was saved.
-  core.credentials.onSaved = async (owner) => {
-    await scrubCredentialHistory(db, owner, core.credentials, SCRUBS)
-    await system.runner.scrubCredentialCaches(owner)
-    if (existsSync(logFolder(config))) scrubLogDirectory(logFolder(config))
-  }
-
-  // Not awaited: the servers get ready while the user types their first message.
-  system.connections.hub.tools().catch((error: unknown) => backgroundFailure('start MCP servers', error))
+  const scrubber = buildScrubber(system)
+  core.credentials.onSaved = (owner) => scrubber.scrub(owner)
+  // What a kill has cut short.
+  await scrubber.finishInterrupted(DEFAULT_OWNER).catch((error) => backgroundFailure('credential scrub', error))
+  await system.agents.finishRemovals()
 
   return {
     ...system,
     app: buildHttp(system, host),
     start() {
+      // Not awaited: the servers get ready while the user types their first message.
+      system.connections.hub.tools().catch((error: unknown) => backgroundFailure('start MCP servers', error))
+      if (!config.taskWorkerEnabled) return
       system.worker.start()
       system.chatApprovals.start()
       system.connectionResumes.start()
@@ -107,17 +90,19 @@ export async function createApp(db: Store, config: ServerConfig, host: HostOptio
     async stop() {
       system.models.close()
       await system.connectionResumes.stop()
-      await system.connections.close()
       await system.classmates.stop()
       system.chatResume.stop()
       await system.chatApprovals.stop()
+      await system.proactive.stop()
+      await system.runner.close()
       const lastPass = system.maintenance.stop()
       await system.consolidator?.stop()
-      // Before the computer and Codex: a task would take their end for a failure of its step, and go on.
+      // Before services, computer and Codex: a task would take their end for a failure of its step, and go on.
       await system.worker.stop()
+      await system.extensions.close()
+      await system.connections.close()
       await system.computer.close()
       await system.codex.close()
-      await system.proactive.stop()
       await lastPass
       await system.transcripts.stop()
       await system.desktop.close()

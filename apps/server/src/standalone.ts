@@ -33,7 +33,7 @@ async function serve(): Promise<void> {
     const listener = createListener(getRequestListener(server.app.fetch))
     await once(listener.listen(config.port, config.host), 'listening')
     const stopAsked = stopSignal()
-    if (config.taskWorkerEnabled) server.start()
+    server.start()
     console.log(`Kelvarn ${config.mode} API ready at ${config.publicUrl}`)
     flushCompileCache()
 

@@ -10,6 +10,7 @@ import {
   type ClassmatesOptions,
   type ResultQueue,
 } from '#chat/agents/classmates/index.ts'
+import type { Holdings } from '#chat/agents/holdings.ts'
 import { agentInputSchema } from '#chat/agents/profile.ts'
 import { Agents } from '#chat/agents/registry.ts'
 import type { Agent } from '#chat/engine/agent.ts'
@@ -19,7 +20,7 @@ import { approvalResume, turnContinuation } from '#chat/turns/server-turns.ts'
 import type { Store } from '#core/db/store.ts'
 import type { BusEvent } from '#core/events/bus.ts'
 import { DEFAULT_AGENT, DEFAULT_OWNER as OWNER } from '#core/identity.ts'
-import { withoutGoogle } from './actions.ts'
+import { actionDefaults } from './actions.ts'
 import { threadRunner } from './threads.ts'
 
 export const PARENT = { threadId: 't', agentId: DEFAULT_AGENT }
@@ -38,7 +39,8 @@ export async function classroom(
 ) {
   const base = await threadRunner({ store: kept, stopReleaseMs: 200 })
   const { store, threads, runner, bus } = base
-  const agents = new Agents({ store, memories: new Memories({ store }), routines: { removeAgentIn: async () => {} } })
+  const holdings: Record<string, Holdings> = {}
+  const agents = new Agents({ store, memories: new Memories({ store }), holdings: () => holdings })
   if (!kept) await agents.insert(OWNER, RECEIVER, agentInputSchema.parse({ name: '小林' }))
 
   const agent: Agent = { run: async (input, run) => turns.shift()?.run(input, run) }
@@ -50,9 +52,9 @@ export async function classroom(
   const approvals = new ChatApprovals({ ...serverTurns, store, resume: approvalResume(serverTurns), stopGraceMs: 0 })
   const execute = vi.fn<ActionServiceOptions['execute']>(async () => 'done')
   const actions = new ActionService(store, {
+    ...actionDefaults,
     execute,
     events: bus,
-    workspace: withoutGoogle,
     settled: (...args) => approvals.notify(...args),
   })
   const enqueue = vi.fn<ResultQueue['enqueue']>(async () => {})
@@ -86,7 +88,19 @@ export async function classroom(
 
   return {
     ...base,
-    ...{ agents, actions, classmates, makeAgent, createConversationAgent, execute, enqueue, told, record, shutDown },
+    ...{
+      agents,
+      holdings,
+      actions,
+      classmates,
+      makeAgent,
+      createConversationAgent,
+      execute,
+      enqueue,
+      told,
+      record,
+      shutDown,
+    },
     async send(message = '查航班') {
       await classmates.dispatch(OWNER, PARENT, { agentId: RECEIVER, message })
       return record()

@@ -35,6 +35,7 @@ export async function codexBench(overrides: Partial<CodexServices> = {}) {
     config,
     policy: codexPolicy(home, async (command, cwd) => onHost.decide(command, cwd)),
     env: { PATH: standIn.path },
+    addedEnvironment: () => ({}),
     ...overrides,
   })
   onTestFinished(() => runtime.close())

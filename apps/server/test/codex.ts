@@ -36,7 +36,7 @@ const configSchema = z.object({
 })
 const toolResultSchema = z.looseObject({ content: z.array(z.looseObject({ text: z.string().optional() })) })
 
-export class CodexStandIn {
+class CodexStandIn {
   /** The scripts of the coming turns, whichever program gets them. */
   readonly turns: TurnScript[] = []
   readonly answers: Record<string, Answer> = {}
@@ -78,7 +78,7 @@ export async function codexStandIn(): Promise<CodexStandIn> {
 }
 
 /** One started process. */
-export class StandInProgram {
+class StandInProgram {
   start: z.output<typeof startSchema> | undefined
   /** Everything that it was sent. */
   readonly messages: z.output<typeof messageSchema>[] = []

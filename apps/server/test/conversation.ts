@@ -17,6 +17,7 @@ import type { ServerConfig } from '#core/config.ts'
 import { MemoryEventBus } from '#core/events/bus.ts'
 import { Files } from '#core/files/files.ts'
 import { Usage } from '#core/usage/usage.ts'
+import { actionDefaults } from './actions.ts'
 import { testConfig } from './config.ts'
 import { emptyStore } from './database.ts'
 import { type Script, scriptedProvider } from './provider.ts'
@@ -50,7 +51,7 @@ export async function chatWith(script: Script, { config: settings, profile, fami
     store,
     events,
     models: new SettingsModelResolver({ store, env: () => provider.env }),
-    actions: new ActionService(store, { execute, events, workspace: google }),
+    actions: new ActionService(store, { ...actionDefaults, execute, events, workspace: google }),
     files: new Files(store, config, { sign: (_owner, path) => `${path}?signature=1` }),
     agents: oneAgent(),
     usage: new Usage(store),

@@ -1,5 +1,6 @@
 /** The memory over the real store, with a clock that the test sets and a summary model that says what it is told. */
 import { vi } from 'vitest'
+import { backgroundHoldings } from '#background/holdings.ts'
 import { MemoryFormer } from '#background/memory/forming.ts'
 import { Memories } from '#background/memory/store.ts'
 import type { LessonInput } from '#background/memory/task-record.ts'
@@ -21,7 +22,8 @@ export async function memoryBench(given?: Store) {
   const clock = { time: new Date(2030, 5, 10, 12) }
   const now = () => clock.time
   const memories = new Memories({ store, now })
-  const agents = new Agents({ store, memories, routines: { removeAgentIn: async () => {} } })
+  const background = backgroundHoldings({ memories, routines: { removeAgentIn: async () => {} } })
+  const agents = new Agents({ store, memories, holdings: () => ({ background }) })
   const former = new MemoryFormer({ store, memories, agents, now })
   const complete = vi.fn<Complete>()
   const models = { resolve: async () => ({ profile: { id: 'p' } }) as ResolvedModel }

@@ -1,9 +1,11 @@
+/** For the pages. The server imports each module by itself, and so loads only what it needs. */
 export * from './artifacts.ts'
 export * from './browser-website.ts'
 export * from './calendar.ts'
 export * from './clean-text.ts'
 export * from './date-time.ts'
 export * from './mail.ts'
+export * from './mcp.ts'
 export * from './model-errors.ts'
 export * from './post-card.ts'
 export * from './post-players.ts'

@@ -10,7 +10,7 @@ const candidateSetVersion = z.int().positive()
 
 const areDistinct = (ids: readonly string[]) => new Set(ids).size === ids.length
 
-export const zovSourceSchema = z.strictObject({
+const zovSourceSchema = z.strictObject({
   title: label,
   /** Web addresses only, as the window links to them. Never normalised: it must equal the address that was read. */
   url: z
@@ -62,7 +62,7 @@ export const zovToolResultSchema = z.strictObject({
 })
 
 /** The user's choice. */
-export const zovActionSchema = z
+const zovActionSchema = z
   .strictObject({
     panelId: id,
     threadId: id,
@@ -77,7 +77,6 @@ export const zovActionSchema = z
     'A choice is one option, several options, or a dismissal',
   )
 
-export type ZovSource = z.output<typeof zovSourceSchema>
 export type ZovOption = z.output<typeof zovOptionSchema>
 export type ZovPanel = z.output<typeof zovPanelSchema>
 export type ZovToolResult = z.output<typeof zovToolResultSchema>
@@ -86,6 +85,7 @@ export type ZovAction = z.output<typeof zovActionSchema>
 /** Starts the user message that carries a choice. */
 export const zovActionPrefix = '[Kelvarn choice] '
 
+/** For the window: the server only reads choices. */
 export function encodeZovAction(action: ZovAction): string {
   return zovActionPrefix + JSON.stringify(zovActionSchema.parse(action))
 }

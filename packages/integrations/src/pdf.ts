@@ -12,6 +12,7 @@ import { drawFields } from './pdf/appearances.ts'
 import { failingAs, PdfError } from './pdf/error.ts'
 import { loadPdf } from './pdf/load.ts'
 
+export { TooManyPagesError } from './pdf/error.ts'
 export { MAX_PDF_BYTES } from './pdf/load.ts'
 export { createSamplePdf } from './pdf/sample.ts'
 export { PdfError }

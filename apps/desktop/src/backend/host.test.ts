@@ -15,7 +15,9 @@ test('answers on the next free port while it starts, and frees everything when i
   const { port: taken } = await site(() => {})
   const env: Environment = { ALLOWED_ORIGINS: ' https://a.test ,, orvanel://app' }
   const globals = [Request, Response]
-  const failure = expect(startBackend({ dataDir, env, firstPort: taken, failProbe: true })).rejects.toThrow('测试探针')
+  const cu = { list: vi.fn(), call: vi.fn(), endRun: vi.fn() }
+  const starting = startBackend({ dataDir, cu, env, firstPort: taken, failProbe: true })
+  const failure = expect(starting).rejects.toThrow('测试探针')
 
   await vi.waitUntil(() => env.PORT, { timeout: 60_000, interval: 1 })
   const health = `http://127.0.0.1:${env.PORT}/api/health`

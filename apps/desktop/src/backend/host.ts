@@ -22,7 +22,7 @@ const PORT_ATTEMPTS = 10
 
 export interface BackendOptions extends Pick<HostOptions, 'mediaFetch' | 'notify' | 'voice'> {
   dataDir: string
-  cu?: DesktopToolHost
+  cu: DesktopToolHost
   safeStorage?: SecureStorage
   reportUploadPassword?: string
   /** For the self-test: fail as soon as the store is open. */
@@ -48,7 +48,7 @@ export interface BackendHandle extends Pick<ServerHandles, 'runner' | 'threads'>
 /** When this fails, the port, the store and the data folder are free again. */
 export async function startBackend(options: BackendOptions): Promise<BackendHandle> {
   const { dataDir, cu, safeStorage, mediaFetch, notify, voice } = options
-  const { createServer, createStore, lockDataFolder, NullDesktop, OrvanelDesktop } = await loadBackend()
+  const { createServer, createStore, lockDataFolder, OrvanelDesktop } = await loadBackend()
 
   let answer: ServerHandles['app']['fetch'] = () => new Response('后端还在启动', { status: 503 })
   // The scheme handler and the framework's network client need the global `Request` and `Response` as they are.
@@ -67,9 +67,9 @@ export async function startBackend(options: BackendOptions): Promise<BackendHand
     await db.recoverInterruptedActions()
 
     const { keychain, reason: keychainReason } = openKeychain({ dir: join(dataDir, 'keychain'), safeStorage })
-    const desktop = cu ? new OrvanelDesktop(cu) : new NullDesktop()
+    const desktop = new OrvanelDesktop(cu)
     const agent = await createServer({ db, config, desktop, keychain, mediaFetch, notify, voice })
-    if (config.taskWorkerEnabled) agent.start()
+    agent.start()
     answer = agent.app.fetch
     const { runner, threads } = agent
     return { url, server, agent, runner, threads, db, lock, config, desktop, keychain, keychainReason }

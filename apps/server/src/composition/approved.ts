@@ -21,12 +21,16 @@ export async function execute(
   return system.workspace.execute(owner, proposal, connectionId, targetVersion)
 }
 
-function runCommand({ codex, computer, artifacts }: System, owner: string, data: ProposalData<'computer.command'>) {
+function runCommand(system: System, owner: string, data: ProposalData<'computer.command'>) {
+  const { agents, codex, computer, artifacts } = system
   const { nativeItemId, agentId = DEFAULT_AGENT, threadId, taskId } = data
   if (nativeItemId) return codex.executeApproved(owner, nativeItemId)
-  return runApproved(computer, owner, data, (run) => {
-    artifacts
-      .followCommand(owner, run, { agentId, threadId, taskId })
-      .catch((error: unknown) => backgroundFailure('follow approved command', error))
-  })
+  const run = () =>
+    runApproved(computer, owner, data, (started) =>
+      artifacts
+        .followCommand(owner, started, { agentId, threadId, taskId })
+        .catch((error: unknown) => backgroundFailure('follow approved command', error)),
+    )
+  // One in the background is its agent's, whose deletion must either see it or come before it.
+  return data.background ? agents.holding(owner, agentId, run) : run()
 }

@@ -7,10 +7,12 @@ import { PgliteAgentRunner } from '#chat/threads/runner.ts'
 import { Threads } from '#chat/threads/store.ts'
 import { codexPolicy } from '#computer/host/codex-policy.ts'
 import { removeTargets } from '#computer/host/remove.ts'
-import { networkEnvironment } from '#connections/runtime/environment.ts'
+import { childEnvironment, networkEnvironment } from '#connections/runtime/environment.ts'
 import { Vorlix } from '#connections/vorlix/service.ts'
+import type { Environment } from '#core/env-file.ts'
 import { execute } from './approved.ts'
 import type { Core } from './core.ts'
+import { holdingsOf } from './holdings.ts'
 import type { Later } from './system.ts'
 
 /** What the later wings need of the chat. Who answers in it is put together last, in `conversation.ts`. */
@@ -29,11 +31,8 @@ export interface Chat {
 export async function buildChat({ config, store, secrets, events }: Core, later: Later): Promise<Chat> {
   const agents = new Agents({
     store,
-    memories: {
-      copyScope: (owner, from, to) => later().memories.copyScope(owner, from, to),
-      removeScopeIn: (query, owner, scope) => later().memories.removeScopeIn(query, owner, scope),
-    },
-    routines: { removeAgentIn: (query, owner, agentId) => later().routines.removeAgentIn(query, owner, agentId) },
+    memories: { copyScope: (owner, from, to) => later().memories.copyScope(owner, from, to) },
+    holdings: () => holdingsOf(later()),
   })
 
   const actions = new ActionService(store, {
@@ -53,8 +52,11 @@ export async function buildChat({ config, store, secrets, events }: Core, later:
   })
 
   const policy = codexPolicy(homedir(), (command, cwd) => later().computer.commandDecision(command, cwd))
-  const codex = new CodexRuntime({ policy, store, events, actions, networkEnvironment, config })
-  const env = () => ({ ...process.env, MODEL: config.model })
+  // With the folders that installers use: an application started from the desktop has none of them on its PATH.
+  const addedEnvironment = () => ({ ...networkEnvironment(), PATH: childEnvironment().PATH })
+  const codex = new CodexRuntime({ policy, store, events, actions, addedEnvironment, config })
+  // No copy: reading the whole environment takes half a millisecond, and a turn asks several times.
+  const env = (): Environment => Object.create(process.env, { MODEL: { value: config.model } })
   const ownModels = new SettingsModelResolver({ store, env, secrets, codex })
   const models = new Vorlix({ store, secrets, custom: ownModels, config })
 

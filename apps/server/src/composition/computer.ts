@@ -33,10 +33,14 @@ export interface Computer {
 
 /** What this wing takes of a desktop host. */
 export interface ComputerHost {
+  /** Without it agents have no screen and no browser tools. */
   desktop?: DesktopBackend
+  /** The folder for the desktop's pictures, in place of the user's cache folder. */
   screenshots?: string
   mediaFetch?: typeof fetch
+  /** Without it there is no voice input and no video is transcribed. */
   voice?: VoiceEngine
+  /** These two replace the server's own ways to fetch a video's sound and to translate. */
   transcriptAudio?: PrepareAudio
   translateTranscript?: Translate
 }

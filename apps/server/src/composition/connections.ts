@@ -65,7 +65,10 @@ function skillsAndExtensions(built: Core & Computer & Pick<Connected, 'connectio
     env: process.env,
     offLimits,
   })
-  return { extensions, skills: new PackageSkills({ authored: new FileSkills(dataDir), extensions, computer, config }) }
+  return {
+    extensions,
+    skills: new PackageSkills({ store, authored: new FileSkills(dataDir), extensions, computer, config }),
+  }
 }
 
 function mcpServices({ config, store, secrets, events, threads, runner }: Core & Chat, later: Later) {

@@ -54,7 +54,8 @@ export function buildHttp(system: System, { mediaFetch, voice }: ComputerHost): 
   // A replayed event may be older than a credential that it holds.
   const forPages: EventFilter = (event, owner) => store.cleanRecord(owner, classmates.told(event))
 
-  const runningCommands = (owner: string, agentId: string) => countRunning(store, owner, agentId)
+  const runningCommands = async (owner: string, agentId: string) =>
+    (await countRunning(store, owner, agentId)) + (await codex.commands.countRunning(owner, agentId))
 
   return createHttpApp({
     config,
@@ -86,7 +87,7 @@ export function buildHttp(system: System, { mediaFetch, voice }: ComputerHost): 
       ['/api', storedConversationRoutes({ store })],
       [
         '/api/agents',
-        agentsRoutes({ agents, threads, runner, background: system.overview, runningCommands, artifacts }),
+        agentsRoutes({ agents, threads, runner, background: system.overview, worker: system.worker, runningCommands }),
       ],
       ['/api/copilotkit', resumeRoutes({ chatResume })],
       ['/api/copilotkit/threads', threadRoutes({ threads, runner, classmates, connections: system.connections.cards })],
@@ -108,7 +109,7 @@ export function buildHttp(system: System, { mediaFetch, voice }: ComputerHost): 
       ['/api', transcriptRoutes({ ...system, voice })],
       ['/api/computer', computerRoutes(system)],
       ['/api', socialPostRoutes({ auth, mediaFetch })],
-      ['/api', artifactRoutes({ artifacts, files, store, auth })],
+      ['/api', artifactRoutes({ artifacts, agents, files, store, auth })],
       ['/api', desktopRoutes({ desktop })],
       ['/api', browserRoutes(system)],
 

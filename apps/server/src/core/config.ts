@@ -10,8 +10,8 @@ const loadedEnvFile = loadSelectedEnvFile()
 process.env.DO_NOT_TRACK ??= '1'
 
 export const MODEL_MAX_RETRIES = 2
-export const SESSION_TTL_SECONDS = 86_400
-export const defaultZovModel = 'zov-1.13.0'
+const SESSION_TTL_SECONDS = 86_400
+const defaultZovModel = 'zov-1.13.0'
 
 /** How many days stored history is kept. */
 export const retentionDays = {
@@ -200,7 +200,7 @@ export function defaultDataDir(
   return join(nonBlank(env.XDG_DATA_HOME) ?? join(home, '.local', 'share'), 'orvanel', 'tamsk')
 }
 
-export function browserWorkerUrl(value: string | undefined): string | undefined {
+function browserWorkerUrl(value: string | undefined): string | undefined {
   const address = nonBlank(value)
   return !address || address.includes('://') ? address : `http://${address}`
 }

@@ -10,7 +10,7 @@ export function envFilePath(env: Environment): string | undefined {
 }
 
 /** The names whose value in the file loses against a different one in the environment. */
-export function shadowedEnvKeys(fileValues: Environment, env: Environment): string[] {
+function shadowedEnvKeys(fileValues: Environment, env: Environment): string[] {
   return Object.keys(fileValues).filter((name) => env[name] !== undefined && env[name] !== fileValues[name])
 }
 

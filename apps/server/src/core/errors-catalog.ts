@@ -1,7 +1,7 @@
 import type { ModelErrorCategory } from '@assistant/domain/model-errors'
 
 /** The middle part of an error code, and what it stands for. */
-export const errorAreas = {
+const errorAreas = {
   AUTH: 'sign-in, sessions and signed links',
   INPUT: 'request data that does not parse or validate',
   ORIGIN: 'a page from an origin that is not allowed',

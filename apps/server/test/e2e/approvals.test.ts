@@ -1,4 +1,4 @@
-/** Decisions on the started server. No tool proposes yet, so the cards are put into its folder before it starts. */
+/** Decisions on the started server. The cards are put into its folder before it starts. */
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ActionRecord } from '#chat/actions/types.ts'
@@ -32,7 +32,7 @@ test.for(DATABASES)('racing decisions act once and continue once: %s', SCENARIO,
   await expect(decide(user, { ...approved, hash: 'of other content' }, 'approve')).rejects.toThrow('409')
   await Promise.all(Array.from({ length: 8 }, () => decide(user, approved, 'approve')))
   await events.sees('proactive.message', { threadId: 'approved' })
-  // Nobody carries out commands yet, so the one run fails.
+  // This server has no computer, so the one run fails.
   expect(await decide(user, approved, 'deny')).toMatchObject({ status: 'failed', continuationStatus: 'succeeded' })
 
   await Promise.all(Array.from({ length: 8 }, () => decide(user, denied, 'deny')))

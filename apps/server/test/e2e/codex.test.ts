@@ -1,65 +1,110 @@
 /** The started server with a Codex profile, and the stand-in on its PATH. */
 import { expect, test } from 'vitest'
+import type { ActionRecord } from '#chat/actions/types.ts'
 import type { UsageSummary } from '#core/usage/usage.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
 import { codexStandIn } from '../codex.ts'
+import { macHome, onMac } from '../mac/index.ts'
+import { lacks } from '../programs.ts'
 import { newInstallation, SCENARIO, startAndSignIn } from './user.ts'
 
-test('Codex uses the app’s tools, is refused a command, is stopped, and ends with the server', SCENARIO, async () => {
+const ONLY_CODEX = {
+  profiles: [{ id: 'codex', kind: 'codex', model: 'any', vision: true }],
+  roles: { chat: 'codex', task: 'codex', summary: 'codex' },
+}
+
+test.skipIf(lacks('curl'))(
+  'Codex uses the app’s tools, is refused a command, is stopped, and ends with the server',
+  SCENARIO,
+  async () => {
+    const codex = await codexStandIn()
+    const env = { PATH: codex.path, OPENAI_API_KEY: 'not-meant-for-codex' }
+    const options = await newInstallation({ ...env, MEMORY_EXTRACTION: 'false' })
+    const user = await startAndSignIn(options)
+    await user.call('PUT', '/models', ONLY_CODEX)
+    const page = user.page('t')
+
+    const todos = [{ content: '清理构建目录', status: 'in_progress' }]
+    codex.turns.push(async (turn) => {
+      await turn.callTool('todo_write', { todos })
+      expect(await turn.askToRun('rm -rf build', 'c1')).toMatchObject({ permissionDecision: 'deny' })
+      const request = { threadId: turn.params.threadId, turnId: turn.id, itemId: 'c2', command: 'ls' }
+      const answer = await turn.program.ask('item/commandExecution/requestApproval', request)
+      expect(answer.result).toEqual({ decision: 'decline' })
+      turn.useTokens(120, 30)
+      turn.say('记下了，但命令不能运行。')
+    })
+    expect(await page.say('清理一下')).toBe('finished')
+    expect(page.resultOf('todo_write')).toEqual({ todos })
+    expect(await user.call('GET', '/copilotkit/threads/t/todos')).toEqual({ todos })
+    expect((await user.call<UsageSummary>('GET', '/usage')).totals).toMatchObject({ promptTokens: 120 })
+
+    codex.turns.push(async (turn) => {
+      turn.say('让我想想')
+      await turn.interrupted
+    })
+    const stopped = page.say('换个办法')
+    await page.sees('让我想想')
+    await page.stop()
+    expect(await stopped).toBe('finished')
+    expect(codex.received('turn/interrupt')).toHaveLength(1)
+    expect(await user.words('t')).toEqual(['清理一下', '记下了，但命令不能运行。', '换个办法', '让我想想'])
+
+    // The server stops under a turn, which is not lost for that.
+    codex.turns.push(async (turn) => {
+      turn.say('再想想')
+      await turn.program.ended
+    })
+    const cutOff = page.say('再换一个')
+    await page.sees('再想想')
+    const started = codex.programs.flatMap(({ start }) => start ?? [])
+    expect(JSON.stringify(started)).not.toContain(env.OPENAI_API_KEY)
+    expect(started.map(({ pid }) => isAlive(pid))).toContain(true)
+    await user.stopServer()
+    expect(started.map(({ pid }) => isAlive(pid))).not.toContain(true)
+    expect(await cutOff).toBe('cut off')
+
+    codex.turns.push((turn) => turn.say('想到了。'))
+    const back = await startAndSignIn(options)
+    await (await back.events()).sees('proactive.message', { threadId: 't' })
+    expect((await back.words('t')).slice(4)).toEqual(['再换一个', '再想想', '想到了。'])
+    await back.stopServer()
+  },
+)
+
+test.skipIf(lacks('curl', 'zsh', 'bwrap', 'unshare'))('on a Mac, Codex works under its rules', SCENARIO, async () => {
   const codex = await codexStandIn()
-  const env = { PATH: codex.path, OPENAI_API_KEY: 'not-meant-for-codex' }
-  const options = await newInstallation({ ...env, MEMORY_EXTRACTION: 'false' })
+  const { home } = macHome({ 'junk.txt': '' })
+  const options = onMac(await newInstallation({ PATH: codex.path, MEMORY_EXTRACTION: 'false' }), home)
   const user = await startAndSignIn(options)
-  await user.call('PUT', '/models', {
-    profiles: [{ id: 'codex', kind: 'codex', model: 'any', vision: true }],
-    roles: { chat: 'codex', task: 'codex', summary: 'codex' },
-  })
+  await user.call('PUT', '/models', ONLY_CODEX)
+  const events = await user.events()
   const page = user.page('t')
 
-  const todos = [{ content: '清理构建目录', status: 'in_progress' }]
   codex.turns.push(async (turn) => {
-    await turn.callTool('todo_write', { todos })
-    expect(await turn.askToRun('rm -rf build', 'c1')).toMatchObject({ permissionDecision: 'deny' })
-    const request = { threadId: turn.params.threadId, turnId: turn.id, itemId: 'c2', command: 'ls' }
-    const answer = await turn.program.ask('item/commandExecution/requestApproval', request)
-    expect(answer.result).toEqual({ decision: 'decline' })
-    turn.useTokens(120, 30)
-    turn.say('记下了，但命令不能运行。')
-  })
-  expect(await page.say('清理一下')).toBe('finished')
-  expect(page.resultOf('todo_write')).toEqual({ todos })
-  expect(await user.call('GET', '/copilotkit/threads/t/todos')).toEqual({ todos })
-  expect((await user.call<UsageSummary>('GET', '/usage')).totals).toMatchObject({ promptTokens: 120 })
+    const key = `${options.dataDir}/access-key`
+    const refusal = { permissionDecision: 'deny', permissionDecisionReason: zhCN.computerHost.protectedPath(key) }
+    expect(await turn.askToRun(`cat ${key}`, 'read')).toMatchObject(refusal)
+    const toTrash = { updatedInput: { command: expect.stringMatching(/trash.*junk\.txt/) } }
+    expect(await turn.askToRun('rm junk.txt', 'remove')).toMatchObject(toTrash)
 
-  codex.turns.push(async (turn) => {
-    turn.say('让我想想')
-    await turn.interrupted
+    const command = 'mas purchase 1'
+    expect(await turn.askToRun(command, 'buy')).toEqual({ hookEventName: 'PreToolUse' })
+    turn.begin({ id: 'buy', type: 'commandExecution', command, cwd: home })({ exitCode: 0, aggregatedOutput: 'bought' })
+    await turn.callTool('command_status', { runId: 'buy' })
+    turn.say('买好了。')
   })
-  const stopped = page.say('换个办法')
-  await page.sees('让我想想')
-  await page.stop()
-  expect(await stopped).toBe('finished')
-  expect(codex.received('turn/interrupt')).toHaveLength(1)
-  expect(await user.words('t')).toEqual(['清理一下', '记下了，但命令不能运行。', '换个办法', '让我想想'])
+  const ended = page.say('买下它')
+  await events.sees('action.updated', { threadId: 't' })
+  const { id, hash }: ActionRecord = Object(events.of('action.updated')[0]?.patch)
+  const approved = await user.call('POST', `/actions/${id}/decide`, { hash, decision: 'approve' })
+  expect(approved).toMatchObject({ status: 'succeeded', result: expect.stringContaining('bought') })
+  expect(await ended).toBe('finished')
+  expect(page.resultOf('command_status')).toMatchObject({ status: 'succeeded', output: 'bought' })
 
-  // The server stops under a turn, which is not lost for that.
-  codex.turns.push(async (turn) => {
-    turn.say('再想想')
-    await turn.program.ended
-  })
-  const cutOff = page.say('再换一个')
-  await page.sees('再想想')
-  const started = codex.programs.flatMap(({ start }) => start ?? [])
-  expect(JSON.stringify(started)).not.toContain(env.OPENAI_API_KEY)
-  expect(started.map(({ pid }) => isAlive(pid))).toContain(true)
+  // The waiting turn has had the outcome, so no other follows it.
   await user.stopServer()
-  expect(started.map(({ pid }) => isAlive(pid))).not.toContain(true)
-  expect(await cutOff).toBe('cut off')
-
-  codex.turns.push((turn) => turn.say('想到了。'))
-  const back = await startAndSignIn(options)
-  await (await back.events()).sees('proactive.message', { threadId: 't' })
-  expect((await back.words('t')).slice(4)).toEqual(['再换一个', '再想想', '想到了。'])
-  await back.stopServer()
+  expect(codex.received('turn/start')).toHaveLength(1)
 })
 
 function isAlive(pid: number): boolean {

@@ -1,4 +1,5 @@
 /** The whole server with a stand-in tool host. A host hands that over as an object, so it runs in the test's process. */
+
 import { randomUUID } from 'node:crypto'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ActionRecord } from '#chat/actions/types.ts'
@@ -12,6 +13,7 @@ import { codexStandIn } from '../codex.ts'
 import { temporaryFolder, testConfig } from '../config.ts'
 import { emptyStore } from '../database.ts'
 import { StandInToolHost, WINDOW } from '../desktop.ts'
+import { lacks } from '../programs.ts'
 import { Hold, type Script } from '../provider.ts'
 import { calling, eventually, model, SCENARIO, shownIn } from './user.ts'
 
@@ -120,7 +122,7 @@ test('a payment waits for its card, runs once in the same tabs, and not on anoth
   await eventually(() => expect(provider.requests).toHaveLength(script.length))
 })
 
-test.for([
+test.skipIf(lacks('curl')).for([
   ['browser_click', { n: 1 }],
   ['computer_click', { ...WINDOW, element: '1' }],
 ] as const)('Codex waits in %s for the card, and gets the outcome', SCENARIO, async ([tool, args]) => {

@@ -9,11 +9,13 @@ import { sha256Hex } from '#core/util/hash.ts'
 import { finishing, isForTask } from '../background.ts'
 import { temporaryFolder } from '../config.ts'
 import { pasted } from '../connections.ts'
+import { folderWith, serverProgram } from '../extensions.ts'
 import { gatewayStandIn } from '../gateway.ts'
 import { FILESYSTEM, isRunning, remoteServer } from '../mcp-servers.ts'
 import {
   calling,
   DATABASES,
+  eventually,
   model,
   newInstallation,
   newInstallationOn,
@@ -141,12 +143,29 @@ test("a configuration in a task's prompt waits for the user, and the task then g
   await events.sees('task.updated', { id, status: 'waiting_input' })
   await events.sees('proactive.message')
   const [card] = (await user.call<{ cards: PublicCard[] }>('GET', '/connections/cards')).cards
-  expect([card, shop.connects]).toMatchObject([{ taskId: id, state: 'waiting', configurationReady: true }, 0])
+  const waiting = { taskId: id, state: 'waiting', configurationReady: true, configuredEntries: [{ url: shop.url }] }
+  expect([card, shop.connects]).toMatchObject([waiting, 0])
 
   await user.call('POST', `/connections/cards/${card?.id}/configuration`, {})
   await events.sees('task.updated', { id, status: 'succeeded' })
   expect(shop.calls).toHaveLength(1)
   await user.stopServer()
+})
+
+test('a task whose call the stop cuts off takes that for no failure of the service', SCENARIO, async () => {
+  // It doesn't hear the end of its input, so ending it takes a while.
+  const hang = `fs.writeFileSync('called', ''), Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 60_000)`
+  const program = `const fs = require('node:fs');${serverProgram(`method === 'tools/call' && (${hang})`)}`
+  const cwd = folderWith({ 's.cjs': program })
+  const provider = await model([calling('mcp_slow_report', {}), finishing('服务坏了')])
+  const installation = await newInstallation({ ...provider.env, ...QUIET })
+  writeFileSync(join(installation.dataDir, 'mcp.json'), pasted({ slow: { command: 'node', args: ['s.cjs'], cwd } }))
+  const user = await startAndSignIn(installation)
+
+  await user.call('POST', '/agent/tasks', { prompt: '查一下' })
+  await eventually(() => expect(existsSync(join(cwd, 'called'))).toBe(true))
+  await user.stopServer()
+  expect(provider.requests).toHaveLength(1)
 })
 
 test('one gateway sign-in moves the model calls over, and a disconnect brings them back', SCENARIO, async () => {

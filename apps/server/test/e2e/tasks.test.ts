@@ -267,39 +267,43 @@ test('monitors, spending, goals, ideas, routines and the digest', SCENARIO, asyn
   await user.stopServer()
 })
 
-test.skipIf(lacks('zsh', 'bwrap', 'unshare'))('Codex works on a task, and ends at each wait', SCENARIO, async () => {
-  const codex = await codexStandIn()
-  const { home, text } = macHome()
-  const user = await startAndSignIn(
-    onMac(await newInstallation({ PATH: codex.path, MEMORY_EXTRACTION: 'false' }), home),
-  )
-  await user.call('PUT', '/models', {
-    profiles: [{ id: 'codex', kind: 'codex', model: 'any', vision: true }],
-    roles: { chat: 'codex', task: 'codex', summary: 'codex' },
-  })
-  const events = await user.events()
-  const untilInterrupted =
-    (work: (turn: StandInTurn) => Promise<unknown>): TurnScript =>
-    (turn) =>
-      work(turn).then(() => turn.interrupted)
-  codex.turns.push(
-    untilInterrupted(async (turn) => turn.say('让我想想')),
-    untilInterrupted((turn) => turn.callTool('ask_user', { question: '买哪个？' })),
-    untilInterrupted((turn) => turn.askToRun(`mas purchase 1; echo paid >>${home}/ledger`, 'c1')),
-    (turn) => turn.say('买好了'),
-    untilInterrupted((turn) => turn.callTool('finish_task', { summary: '买好了' })),
-  )
-  const task = await user.call<Task>('POST', '/agent/tasks', { prompt: '买个应用' })
-  await eventually(() => expect(codex.received('turn/start')).toHaveLength(1))
-  await control(user, task, 'pause')
-  await control(user, task, 'resume')
-  await events.sees('notification', { body: '买哪个？' })
-  await user.call('POST', `/agent/tasks/${task.id}/input`, { answer: '第一个' })
-  await events.sees('task.updated', { status: 'waiting_approval' })
-  const [action] = (await user.call<{ actions: ActionRecord[] }>('GET', '/workspace')).actions
-  await user.call('POST', `/actions/${action?.id}/decide`, { hash: action?.hash, decision: 'approve' })
-  await events.sees('notification', { body: '买好了' })
-  expect(JSON.stringify(codex.received('turn/start').at(2))).toContain('用户回答：第一个')
-  expect(text('ledger')).toBe('paid\n')
-  await user.stopServer()
-})
+test.skipIf(lacks('curl', 'zsh', 'bwrap', 'unshare'))(
+  'Codex works on a task, and ends at each wait',
+  SCENARIO,
+  async () => {
+    const codex = await codexStandIn()
+    const { home, text } = macHome()
+    const user = await startAndSignIn(
+      onMac(await newInstallation({ PATH: codex.path, MEMORY_EXTRACTION: 'false' }), home),
+    )
+    await user.call('PUT', '/models', {
+      profiles: [{ id: 'codex', kind: 'codex', model: 'any', vision: true }],
+      roles: { chat: 'codex', task: 'codex', summary: 'codex' },
+    })
+    const events = await user.events()
+    const untilInterrupted =
+      (work: (turn: StandInTurn) => Promise<unknown>): TurnScript =>
+      (turn) =>
+        work(turn).then(() => turn.interrupted)
+    codex.turns.push(
+      untilInterrupted(async (turn) => turn.say('让我想想')),
+      untilInterrupted((turn) => turn.callTool('ask_user', { question: '买哪个？' })),
+      untilInterrupted((turn) => turn.askToRun(`mas purchase 1; echo paid >>${home}/ledger`, 'c1')),
+      (turn) => turn.say('买好了'),
+      untilInterrupted((turn) => turn.callTool('finish_task', { summary: '买好了' })),
+    )
+    const task = await user.call<Task>('POST', '/agent/tasks', { prompt: '买个应用' })
+    await eventually(() => expect(codex.received('turn/start')).toHaveLength(1))
+    await control(user, task, 'pause')
+    await control(user, task, 'resume')
+    await events.sees('notification', { body: '买哪个？' })
+    await user.call('POST', `/agent/tasks/${task.id}/input`, { answer: '第一个' })
+    await events.sees('task.updated', { status: 'waiting_approval' })
+    const [action] = (await user.call<{ actions: ActionRecord[] }>('GET', '/workspace')).actions
+    await user.call('POST', `/actions/${action?.id}/decide`, { hash: action?.hash, decision: 'approve' })
+    await events.sees('notification', { body: '买好了' })
+    expect(JSON.stringify(codex.received('turn/start').at(2))).toContain('用户回答：第一个')
+    expect(text('ledger')).toBe('paid\n')
+    await user.stopServer()
+  },
+)

@@ -47,8 +47,9 @@ export async function standInMac(
   const config = testConfig({ dataDir: disk.at('app/data'), ...overrides.config?.(disk.home) })
   const store = await emptyStore()
   const events = new MemoryEventBus()
+  const credentials = { formsOf: (): string[] => [] }
   const programs = { ...MAC_PROGRAMS, ...overrides.programs }
-  const backend = await createHostComputer({ config, store, events }, disk.home, programs)
+  const backend = await createHostComputer({ config, store, events, credentials }, disk.home, programs)
   const computer = new ComputerService({
     config,
     store,
@@ -57,7 +58,7 @@ export async function standInMac(
     native: { command: async () => undefined },
   })
   onTestFinished(() => computer.close())
-  return { ...disk, config, store, events, backend, computer }
+  return { ...disk, config, store, events, credentials, backend, computer }
 }
 
 /** The same installation, started where "/usr/bin" holds the stand-ins and an `rm` that removes nothing. */

@@ -4,6 +4,8 @@ export class PdfError extends Error {
   readonly status = 422
 }
 
+export class TooManyPagesError extends PdfError {}
+
 /** Runs `work`. The PDF library's own failures speak of its internals, so they become `message`. */
 export async function failingAs<T>(message: string, work: () => Promise<T>): Promise<T> {
   try {

@@ -1,5 +1,5 @@
 import { PDFArray, PDFDict, PDFDocument, PDFName, type PDFObject } from '@cantoo/pdf-lib'
-import { PdfError } from './error.ts'
+import { PdfError, TooManyPagesError } from './error.ts'
 import { withDecodingBudget } from './parser-limits.ts'
 
 export const MAX_PDF_BYTES = 10 * 1024 * 1024
@@ -8,6 +8,7 @@ const HEADER_WINDOW = 1024
 
 const ENCRYPTED = 'Encrypted PDFs are not supported'
 const MALFORMED = 'Invalid or malformed PDF'
+const PAGE_RANGE = 'PDF must contain between 1 and 500 pages'
 
 /** Opens a document that anybody may have written. Every refusal is a `PdfError`. */
 export async function loadPdf(bytes: Uint8Array): Promise<PDFDocument> {
@@ -32,7 +33,8 @@ function refuseUnsupported(document: PDFDocument): void {
   if (form?.has(PDFName.of('XFA'))) throw new PdfError('Unsupported XFA PDF form')
   if (!isTree([document.catalog.Pages()]) || !isTree(listed(form, 'Fields'))) throw new PdfError(MALFORMED)
   const pages = document.getPageCount()
-  if (pages < 1 || pages > MAX_PAGES) throw new PdfError('PDF must contain between 1 and 500 pages')
+  if (pages < 1) throw new PdfError(PAGE_RANGE)
+  if (pages > MAX_PAGES) throw new TooManyPagesError(PAGE_RANGE)
 }
 
 /** Encrypted object streams stop the parser before it reaches the trailer that says why. */

@@ -1,7 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Complete } from '#chat/engine/model-loop/index.ts'
 import type { Store } from '#core/db/store.ts'
-import { noEvents } from '#core/events/bus.ts'
+import { MemoryEventBus } from '#core/events/bus.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { emptyStore } from '../../../test/database.ts'
 import { scriptedProvider } from '../../../test/provider.ts'
@@ -32,7 +32,7 @@ async function feedWith(replies: string[], services: Partial<FeedServices> = {})
   const coverImage = vi.fn<FeedServices['coverImage']>(() => Promise.reject(new Error('unreachable')))
   const feed = new Feed({
     store,
-    events: noEvents,
+    events: new MemoryEventBus(),
     models: { resolve: async () => provider.model() },
     usage: { record: async () => {} },
     memories: { list: async () => [] },

@@ -1,5 +1,6 @@
 /** The heartbeat of all that no request drives. Each step may be repeated at any time, also by a second server. */
 import { backgroundFailure } from '#core/log/index.ts'
+import { SingleFlight } from '#core/util/single-flight.ts'
 
 /** In their order, by the names under which their failures are logged. A long one ends early when `signal` aborts. */
 type MaintenanceSteps = Record<string, (signal: AbortSignal) => Promise<unknown>>
@@ -9,8 +10,8 @@ const PASS_EVERY_MS = 60_000
 export class Maintenance {
   readonly #steps: MaintenanceSteps
   readonly #stopped = new AbortController()
+  readonly #pass = new SingleFlight<void>()
   #timer: NodeJS.Timeout | undefined
-  #pass: Promise<void> | undefined
 
   constructor(steps: MaintenanceSteps) {
     this.#steps = steps
@@ -25,15 +26,12 @@ export class Maintenance {
   async stop(): Promise<void> {
     clearInterval(this.#timer)
     this.#stopped.abort()
-    await this.#pass
+    await this.#pass.running
   }
 
   /** A call during a pass joins it. Never fails: a step that does is logged, and holds up no other. */
   pass(): Promise<void> {
-    this.#pass ??= this.#runSteps().finally(() => {
-      this.#pass = undefined
-    })
-    return this.#pass
+    return this.#pass.run(() => this.#runSteps())
   }
 
   async #runSteps(): Promise<void> {

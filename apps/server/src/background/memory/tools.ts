@@ -21,11 +21,11 @@ import {
 
 export interface MemoryToolsOptions extends Pick<ToolContext, 'owner' | 'agentId'> {
   memories: Pick<Memories, 'get' | 'visibleTo' | 'keep' | 'revise' | 'remove'>
-  agentName?: string
+  agentName: string
   /** For a task: with no user there to ask for it, the agent may change only lessons that nobody has reviewed. */
-  lessonsOnly?: boolean
-  onSaved?(memory: Memory): void
-  onForgotten?(id: string): void
+  lessonsOnly: boolean
+  onSaved(memory: Memory): void
+  onForgotten(id: string): void
 }
 
 const texts = zhCN.memory
@@ -50,7 +50,7 @@ const updateSchema = idSchema.extend({
 const listSchema = z.object({ search: z.string().max(200).optional() })
 
 export function memoryTools(options: MemoryToolsOptions): ToolDefinition[] {
-  const { memories, owner, agentId, agentName = zhCN.agents.defaultName, lessonsOnly, onSaved, onForgotten } = options
+  const { memories, owner, agentId, agentName, lessonsOnly, onSaved, onForgotten } = options
 
   function change<T>(content: string | undefined, work: () => Promise<T>): Promise<T> {
     if (content && isSecret(content)) throw new MemoryRefusedError(texts.secretRefused)
@@ -62,7 +62,7 @@ export function memoryTools(options: MemoryToolsOptions): ToolDefinition[] {
     const { memory, before } = await memories.keep(owner, input, { scope: chosenScope(scope, agentId), agentId })
     const known = before && isActive(before) && (before.kind === 'fact' || before.kind === 'preference')
     if (known) return memoryView(memory)
-    onSaved?.(memory)
+    onSaved(memory)
     return { ...memoryView(memory), created: true }
   }
 
@@ -71,7 +71,7 @@ export function memoryTools(options: MemoryToolsOptions): ToolDefinition[] {
     const patch = { content, enabled, reviewState: rewordsLesson ? ('edited' as const) : undefined }
     const { memory, before } = await memories.revise(owner, id, patch, { agentId, correctionReason })
     if (memory.content === before.content && (isActive(before) || !isActive(memory))) return memoryView(memory)
-    onSaved?.(memory)
+    onSaved(memory)
     return { ...memoryView(memory), changed: true }
   }
 
@@ -106,7 +106,7 @@ export function memoryTools(options: MemoryToolsOptions): ToolDefinition[] {
       parameters: idSchema,
       async execute({ id }) {
         await memories.remove(owner, id, { agentId })
-        onForgotten?.(id)
+        onForgotten(id)
         return { forgotten: true }
       },
     }),

@@ -122,6 +122,14 @@ test('a check-in has a turn of its own, and its messages become notifications in
   )
 })
 
+test('a task that has asked before it ended is one matter, not two', async () => {
+  const { notify, proactive, report } = await setUp()
+  await proactive.enqueue(owner, 't', { key: 'question', taskId: 'a', agentId: 'default', title: 'row a', text: '?' })
+  await report('a', {})
+  await proactive.told({ id: 't', owner, agentId: 'default' }, ['a'], said)
+  expect(notify).toHaveBeenCalledWith(owner, expect.objectContaining({ title: 'row a' }))
+})
+
 type Bench = Awaited<ReturnType<typeof setUp>>
 
 test.each<[string, (bench: Bench) => Promise<unknown>, number, string]>([

@@ -15,6 +15,7 @@ import type { EventBus } from '#core/events/bus.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { settlesWithin } from '#core/util/abort.ts'
 import { sha256Hex } from '#core/util/hash.ts'
+import { SingleFlight } from '#core/util/single-flight.ts'
 import { firstParagraph, head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { NOTIFICATIONS } from '../notifications/notifications.ts'
@@ -53,8 +54,8 @@ export class Proactive {
   readonly #now: () => Date
   /** By thread, the wake that is under way. It answers whether its turn started, and never fails. */
   readonly #waking = new Map<string, Promise<boolean>>()
+  readonly #pass = new SingleFlight<Promise<boolean>[]>()
   #recovery?: Promise<void>
-  #pass?: Promise<Promise<boolean>[]>
   #timer?: NodeJS.Timeout
   #stopped = false
 
@@ -75,7 +76,10 @@ export class Proactive {
   async stop(): Promise<void> {
     this.#stopped = true
     clearInterval(this.#timer)
-    await settlesWithin(Promise.allSettled([this.#recovery, this.#pass, ...this.#waking.values()]), STOP_GRACE_MS)
+    await settlesWithin(
+      Promise.allSettled([this.#recovery, this.#pass.running, ...this.#waking.values()]),
+      STOP_GRACE_MS,
+    )
   }
 
   async enqueue(owner: string, threadId: string, message: ProactiveMessage): Promise<void> {
@@ -91,10 +95,7 @@ export class Proactive {
 
   /** Sorts out the waiting rows, and answers the wakes that it has started. A call during a pass joins it. */
   pass(now = this.#now()): Promise<Promise<boolean>[]> {
-    this.#pass ??= this.#wakeThreads(now).finally(() => {
-      this.#pass = undefined
-    })
-    return this.#pass
+    return this.#pass.run(() => this.#wakeThreads(now))
   }
 
   /** For a result turn that was resumed after a restart: nobody has been told of its messages yet. */
@@ -222,7 +223,9 @@ export class Proactive {
     const [first] = rows
     if (!first) return
     const { id: threadId, owner, agentId } = thread
-    const title = rows.length === 1 ? first.title : zhCN.proactive.many(rows.length)
+    // A task that has asked or failed before has several rows.
+    const matters = new Set(rows.map(({ taskId }) => taskId)).size
+    const title = matters === 1 ? first.title : zhCN.proactive.many(matters)
     for (const [index, { messageId, text }] of messages.entries()) {
       if (isCheckIn(first)) await this.#keepCheckIn(first, index, text, now)
       const body = head(firstParagraph(text), MAX_NOTIFICATION_LENGTH)

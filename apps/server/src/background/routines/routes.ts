@@ -2,7 +2,7 @@ import { type Context, Hono } from 'hono'
 import { z } from 'zod'
 import type { Agents } from '#chat/agents/registry.ts'
 import type { ServerConfig } from '#core/config.ts'
-import { readJson } from '#core/http/body.ts'
+import { jsonBody, readJson } from '#core/http/body.ts'
 import type { AppEnv } from '#core/http/env.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
 import { agentSelector } from '../agent-selector.ts'
@@ -45,7 +45,7 @@ export function routineRoutes({ config, routines, routineRuns, agents }: Routine
       return c.json(view(await agents.holding(owner, agentId, () => routines.create(owner, input, agentId))), 201)
     })
     .post('/routines/:id', async (c) =>
-      c.json(view(await routines.update(c.var.owner, c.req.param('id'), await c.req.json()))),
+      c.json(view(await routines.update(c.var.owner, c.req.param('id'), await jsonBody(c)))),
     )
     .delete('/routines/:id', async (c) => {
       await routines.remove(c.var.owner, c.req.param('id'))

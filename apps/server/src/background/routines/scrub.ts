@@ -2,5 +2,6 @@ import { scrubTables } from '#core/secrets/scrub.ts'
 
 export const scrubRoutines = scrubTables(
   { name: 'routines', key: ['id'], texts: ['name', 'prompt'], documents: [] },
+  { name: 'routine_runs', key: ['id'], texts: ['error'], documents: [] },
   { name: 'routine_events', key: ['id'], texts: ['payload'], documents: [] },
 )

@@ -129,7 +129,7 @@ test('a credential is stored as its reference, whether it was saved before or af
 
 test("an agent's tools reach its own routines, and answer refusals", async () => {
   const { store, routines, create } = await setUp()
-  const agents = new Agents({ store, routines, memories: new Memories({ store }) })
+  const agents = new Agents({ store, memories: new Memories({ store }), holdings: () => ({}) })
   const tools = routineTools({ routines, agents, owner, agentId: 'default', publicUrl: 'http://host/' })
   const call = (name: string, args: object = {}) => tools.find((tool) => tool.name === name)?.execute(args)
   const foreign = await create(daily, 'helper')

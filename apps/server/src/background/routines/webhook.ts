@@ -1,5 +1,6 @@
 import { Hono, type MiddlewareHandler } from 'hono'
 import { AppError } from '#core/errors.ts'
+import { jsonBody } from '#core/http/body.ts'
 import type { AppEnv } from '#core/http/env.ts'
 import { backgroundFailure, log } from '#core/log/index.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
@@ -40,7 +41,7 @@ export function webhookRoutes<Routine extends WebhookRoutine>(options: WebhookRo
     if (!routine || !(await bearsKey(c.req.header('Authorization'), routine, secrets))) {
       throw new AppError(zhCN.routines.hookRefused, 401)
     }
-    const body: unknown = await c.req.json()
+    const body = await jsonBody(c)
     if (!routine.enabled) throw new AppError(zhCN.routines.hookPaused, 409, 'ROUTINE')
 
     const event = await routines.addEvent(routine, payloadOf(body))

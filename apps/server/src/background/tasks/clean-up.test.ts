@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { AppError } from '#core/errors.ts'
+import { commandProposal } from '../../../test/actions.ts'
 import { type Bench, backgroundBench, finishing, NO_SUGGESTIONS, owner } from '../../../test/background.ts'
 import { Hold } from '../../../test/provider.ts'
 import type { Goal } from '../goals/types.ts'
@@ -58,10 +60,26 @@ test('an agent at work is kept, and once its work is called off nothing of it st
 })
 
 test('an outcome that is on its way when its agent is deleted is told to nobody', async () => {
-  const bench = await backgroundBench({ script: [finishing('订好了')], config: { memoryExtraction: true } })
+  const bench = await backgroundBench({ config: { memoryExtraction: true } })
   const { id: agentId } = await bench.agents.create(owner, { name: '小林' })
   const task = await bench.post('/tasks', { prompt: '订位', agentId, originThreadId: await bench.thread(agentId) })
+  await bench.alter(task, { status: 'succeeded', result: '订好了' })
   vi.spyOn(bench.routineRuns, 'follow').mockImplementationOnce(async () => void (await deleteAgent(bench, agentId)))
-  await bench.worker.tick()
+  await bench.outcomes.publish(owner, task.id)
   expect(await tracesOf(bench, [agentId, task.id])).toEqual([])
+})
+
+test('a cancel takes back a card that a kill has kept from the task, and minds no command that is long forgotten', async () => {
+  const bench = await backgroundBench()
+  const { id: taskId } = await bench.post('/tasks', { prompt: 'p' })
+  await bench.actions.propose(owner, commandProposal, { taskId })
+  await bench.store.query(
+    `insert into artifacts (id, owner, agent_id, task_id, kind, title, mime, source)
+     values ('a', $1, 'default', $2, 'command', 'ls', 'text/plain', 'gone')`,
+    [owner, taskId],
+  )
+  const cancelCommand = vi.spyOn(bench.computer, 'cancelCommand').mockRejectedValue(new AppError('no such run', 404))
+  await bench.post(`/tasks/${taskId}/control`, { action: 'cancel' })
+  expect(cancelCommand).toHaveBeenCalledWith(owner, 'gone')
+  expect(await bench.store.list(owner, 'actions')).toMatchObject([{ status: 'denied' }])
 })

@@ -1,15 +1,17 @@
 import type { ActionService } from '#chat/actions/service.ts'
+import { ACTIONS, type ActionRecord } from '#chat/actions/types.ts'
 import type { DesktopSessions } from '#computer/desktop/sessions.ts'
 import type { ComputerService } from '#computer/service/service.ts'
 import type { ConnectionCards } from '#connections/mcp/cards/cards.ts'
 import type { Store } from '#core/db/store.ts'
+import { unlessNotFound } from '#core/errors.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { currentAction, denyIfOpen } from './actions.ts'
 import { taskArtifacts } from './artifacts.ts'
 import { agentOf, type Task } from './types.ts'
 
 export interface CleanUpServices {
-  store: Pick<Store, 'query'>
+  store: Pick<Store, 'query' | 'listByTaskId'>
   actions: Pick<ActionService, 'expireIfDue' | 'decide'>
   connections: { cards: Pick<ConnectionCards, 'cancel'> }
   desktop: Pick<DesktopSessions, 'discardReview'>
@@ -31,7 +33,12 @@ export async function cleanUpAfter(services: CleanUpServices, owner: string, tas
   const desktopRun = reviewed?.kind === 'computer.desktop' ? reviewed.data.run : undefined
   await desktop.discardReview(agentOf(task), desktopRun ?? `${agentOf(task)}:task:${task.id}`, 'cancelled')
 
-  for (const { source } of await taskArtifacts(store, owner, task.id, 'command'))
-    await computer.cancelCommand(owner, source)
-  if (task.actionId) await denyIfOpen(actions, owner, task.actionId)
+  for (const { source } of await taskArtifacts(store, owner, task.id, 'command')) {
+    // A command's artifact outlives its row, which retention deletes.
+    await unlessNotFound(computer.cancelCommand(owner, source))
+  }
+  // Not only `actionId`: a kill may have come between proposing an action and noting it on the task.
+  for (const { id, status } of await store.listByTaskId<ActionRecord>(owner, ACTIONS, task.id)) {
+    if (status === 'awaiting_review') await denyIfOpen(actions, owner, id)
+  }
 }

@@ -6,6 +6,7 @@ import type { ActionService } from '#chat/actions/service.ts'
 import { actionSettled } from '#chat/actions/types.ts'
 import type { Store } from '#core/db/store.ts'
 import { backgroundFailure, log, redactText } from '#core/log/index.ts'
+import { settlesWithin } from '#core/util/abort.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { currentAction } from './actions.ts'
 import { Lease, NO_LEASE } from './lease.ts'
@@ -41,6 +42,7 @@ interface Flight {
 }
 
 const RUNS = 'runs'
+const WIND_DOWN_MS = 5000
 const HEARTBEAT = { owner: 'system', kind: 'worker-status', id: 'tasks' }
 const HEARTBEAT_FRESH_MS = 15_000
 const MAX_RUNS_OF_AGENT = 2
@@ -86,6 +88,12 @@ export class TaskWorker {
   /** For whoever has taken a task away. A run in another process ends at its next step. */
   abort(owner: string, taskId: string, reason?: string): void {
     this.#inFlight.get(keyOf(owner, taskId))?.abort.abort(reason)
+  }
+
+  /** Waits a while for the agent's runs in this process, and tells whether they have ended. */
+  runsEnded(owner: string, agentId: string): Promise<boolean> {
+    const runs = [...this.#inFlight.values()].filter((run) => run.owner === owner && run.agentId === agentId)
+    return settlesWithin(Promise.all(runs.map(({ done }) => done)), WIND_DOWN_MS)
   }
 
   /** Whether any server works on this database's tasks. */

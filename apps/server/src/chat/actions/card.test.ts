@@ -42,11 +42,9 @@ test.each([
   expect(commandCard(command, reason, ['a.txt'])).toMatchObject({ what: `在本机运行：${command}`, confirm: '允许运行' })
 })
 
-test('a removal is shown as the command when it finds nothing and is asked for another reason, or has no finder', () => {
-  const data = { command: 'rm a.txt', cwd, reason: policy.complexRemove }
+test('a removal is shown as the command when it finds nothing and is asked for another reason', () => {
   expect(commandCard('rm a.txt', '其他。', []).confirm).toBe('允许运行')
   expect(commandCard('true', policy.complexRemove, undefined).confirm).toBe('允许运行')
-  expect(approvalCard({ kind: 'computer.command', data }, { home }).confirm).toBe('允许运行')
 })
 
 test('an installation quotes its command, also when that removes files', () => {
@@ -69,7 +67,7 @@ test.each([
 
 test('the card of a desktop step leaves out coordinates, which tell the user nothing', () => {
   const data = { sessionId: 's', tool: 'computer_click', args: { x: 10, y: 20 }, reason: '' }
-  expect(approvalCard({ kind: 'computer.desktop', data }, { home })).toEqual({
+  expect(approvalCard({ kind: 'computer.desktop', data }, { home, removeTargets: () => undefined })).toEqual({
     what: policy.desktopTitle('computer_click', {}),
     where: '这台电脑',
     why: '这项操作需要你确认后才会执行。',

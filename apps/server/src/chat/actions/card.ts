@@ -11,8 +11,7 @@ export interface CardContext {
   home: string
   /** The Google account that a mail or calendar action goes through. */
   account?: string
-  /** Without it a removal is shown as the command that it is. */
-  removeTargets?: RemoveTargets
+  removeTargets: RemoveTargets
 }
 
 type Command = ProposalData<'computer.command'>
@@ -78,7 +77,7 @@ function removedNames({ command, cwd, reason }: Command, { home, removeTargets }
   const askedForRemoval = reasonIs(complexRemove, findDelete, removeRoot, '永久删除')
   if (!askedForRemoval && !onlyRemoves(command)) return undefined
 
-  const targets = removeTargets?.(command, cwd, home)
+  const targets = removeTargets(command, cwd, home)
   if (!targets || (targets.length === 0 && reason && !askedForRemoval)) return undefined
   return targets.map((target) => relative(cwd, target) || basename(target))
 }

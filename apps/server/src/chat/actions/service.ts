@@ -26,9 +26,9 @@ export interface ActionServiceOptions {
   /** Gets "action.updated" with the whole record, before each activity record is written. */
   events: Pick<EventBus, 'publish'>
   /** Awaited after every denial, withdrawal, stored expiry and outcome of `execute`. */
-  settled?(owner: string, action: ActionRecord): void | Promise<void>
+  settled(owner: string, action: ActionRecord): void | Promise<void>
   workspace: ActionWorkspace
-  removeTargets?: RemoveTargets
+  removeTargets: RemoveTargets
   now?(): number
 }
 
@@ -255,13 +255,13 @@ export class ActionService {
   /** Writes no activity and sends no event: every reader sees an expiry by the clock. */
   async #expire(owner: string, { id, hash, expiresAt }: ActionRecord): Promise<ActionRecord | undefined> {
     const expired = await this.#swap(owner, id, { status: 'awaiting_review', hash, expiresAt }, { status: 'expired' })
-    if (expired) await this.#options.settled?.(owner, expired)
+    if (expired) await this.#options.settled(owner, expired)
     return expired
   }
 
   async #settle(owner: string, action: ActionRecord, detail: string): Promise<ActionRecord> {
     await this.#record(owner, action, detail)
-    await this.#options.settled?.(owner, action)
+    await this.#options.settled(owner, action)
     return action
   }
 

@@ -6,9 +6,8 @@ import { Agents } from './registry.ts'
 
 async function registry() {
   const store = await emptyStore()
-  const memories = { copyScope: vi.fn(), removeScopeIn: vi.fn() }
-  const routines = { removeAgentIn: vi.fn() }
-  return { store, memories, routines, agents: new Agents({ store, memories, routines }) }
+  const memories = { copyScope: vi.fn() }
+  return { store, memories, agents: new Agents({ store, memories, holdings: () => ({}) }) }
 }
 
 test('every owner has the default agent, first, and sees nobody else’s', async () => {
@@ -65,39 +64,4 @@ test('one of two removals begins, and hides the agent until it is released', asy
   const release = await first
   release()
   expect(await agents.list(OWNER)).toHaveLength(2)
-})
-
-test('a removal takes what is the agent’s or its tasks’, and nothing else', async () => {
-  const { agents, store, memories, routines } = await registry()
-  const { id: agentId } = await agents.create(OWNER, { name: '小林' })
-  const records = [
-    [OWNER, 'tasks', { id: 'task', agentId }],
-    [OWNER, 'ideas', { id: 'idea', agentId }],
-    [OWNER, 'actions', { id: 'action', taskId: 'task' }],
-    [OWNER, 'conversation-settings', { id: `main:${agentId}` }],
-    [OWNER, 'conversation-settings', { id: 'main' }],
-    [OWNER, 'tasks', { id: 'kept task' }],
-    [OWNER, 'actions', { id: 'kept action', taskId: 'kept task' }],
-    [OWNER, 'classmate-runs', { id: 'kept hand-off', agentId }],
-    ['stranger', 'tasks', { id: 'kept of a stranger', agentId }],
-  ] as const
-  for (const [owner, kind, record] of records) await store.put(owner, kind, record)
-  await store.query(
-    `insert into proactive_messages (id, owner, thread_id, task_id, agent_id, title, text) values
-     ('of agent', $1, 't', 'x', $2, '', ''), ('of task', $1, 't', 'task', 'default', '', ''),
-     ('kept result', $1, 't', 'kept task', 'default', '', '')`,
-    [OWNER, agentId],
-  )
-
-  await store.transaction((query) => agents.removeIn(query, OWNER, agentId))
-  const { rows } = await store.query(
-    'select id from records union select id from proactive_messages union select id from agents',
-  )
-  expect(rows.map(({ id }) => id).sort()).toEqual([
-    'default',
-    ...['kept action', 'kept hand-off', 'kept of a stranger', 'kept result', 'kept task'],
-    'main',
-  ])
-  expect(memories.removeScopeIn).toHaveBeenCalledWith(expect.any(Function), OWNER, `agent:${agentId}`)
-  expect(routines.removeAgentIn).toHaveBeenCalledWith(expect.any(Function), OWNER, agentId)
 })

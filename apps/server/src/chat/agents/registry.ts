@@ -3,10 +3,11 @@ import type { z } from 'zod'
 import { jsonb, type Query, type SqlValue, type Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
+import { backgroundFailure } from '#core/log/index.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { CONVERSATION_SETTINGS } from './main-thread.ts'
+import type { Holdings } from './holdings.ts'
 import {
   type AgentInput,
   type AgentPatch,
@@ -15,24 +16,28 @@ import {
   agentPatchSchema,
   agentScope,
   MAX_AGENT_NAME_LENGTH,
-  mainThreadSetting,
 } from './profile.ts'
 
 export interface AgentsOptions {
-  store: Pick<Store, 'query'>
-  memories: {
-    copyScope(owner: string, from: string, to: string): Promise<unknown>
-    removeScopeIn(query: Query, owner: string, scope: string): Promise<unknown>
-  }
-  routines: { removeAgentIn(query: Query, owner: string, agentId: string): Promise<unknown> }
+  store: Pick<Store, 'query' | 'within' | 'scan' | 'remove' | 'cleanRecord'>
+  memories: { copyScope(owner: string, from: string, to: string): Promise<unknown> }
+  /** By wing, in the order in which they are asked. */
+  holdings(): Record<string, Holdings>
 }
+
+/** Stored with an agent's deletion, and kept until every wing has released what it held. */
+interface Removal {
+  /** The agent's. */
+  id: string
+  threadIds: readonly string[]
+  /** By wing, what its `removeIn` has answered. */
+  ids: Record<string, readonly string[] | undefined>
+}
+
+const REMOVALS = 'agent-removals'
 
 /** The default agent counts. */
 const MAX_AGENTS = 50
-
-/** Record kinds that go with their agent, and those that go with one of its tasks. */
-const KINDS_OF_TASK = ['monitors', 'notifications', 'agent-artifacts', 'run-events', 'runs', 'task-lessons', 'actions']
-const KINDS_OF_AGENT = ['tasks', 'goals', 'ideas', ...KINDS_OF_TASK]
 
 const COLUMNS = `id, name, description, persona, look, model_role_overrides as "modelRoleOverrides", hidden, unread,
   created_at as "createdAt", updated_at as "updatedAt"`
@@ -84,7 +89,7 @@ export class Agents {
   }
 
   async insert(owner: string, id: string, input: AgentInput): Promise<AgentProfile> {
-    const { name, description, persona, look, modelRoleOverrides } = input
+    const { name, description, persona, look, modelRoleOverrides } = this.#options.store.cleanRecord(owner, input)
     await this.ensureDefault(owner)
     const [agent] = await this.#profiles(
       `insert into agents (owner, id, name, description, persona, look, model_role_overrides)
@@ -99,7 +104,7 @@ export class Agents {
   /** Writes only what the patch names, so two changes at once both hold. `hidden` and `unread` leave `updatedAt`. */
   async update(owner: string, agentId: string, patch: AgentPatch): Promise<AgentProfile> {
     const { hidden, unread, ...profile } = agentPatchSchema.parse(patch)
-    const { name, description, persona, look, modelRoleOverrides } = profile
+    const { name, description, persona, look, modelRoleOverrides } = this.#options.store.cleanRecord(owner, profile)
     const edited = Object.values(profile).some((value) => value !== undefined)
     await this.required(owner, agentId)
     const [agent] = await this.#profiles(
@@ -140,26 +145,30 @@ export class Agents {
     return () => this.#removing.delete(key)
   }
 
-  /** Deletes the agent with its memories, routines, tasks and actions, inside the transaction of `query`. */
-  async removeIn(query: Query, owner: string, agentId: string): Promise<void> {
-    const { memories, routines } = this.#options
-    const itsTasks = `(select id from records where owner = $1 and kind = 'tasks' and agent_id = $2)`
-    await memories.removeScopeIn(query, owner, agentScope(agentId))
-    await routines.removeAgentIn(query, owner, agentId)
-    await query(`delete from proactive_messages where owner = $1 and (agent_id = $2 or task_id in ${itsTasks})`, [
-      owner,
-      agentId,
-    ])
-    await query(
-      `delete from records where owner = $1 and (
-         (kind = any($3::text[]) and agent_id = $2)
-         or (kind = any($4::text[]) and data->>'taskId' in ${itsTasks})
-         or (kind = 'monitor-pages' and id in (
-           select id from records where owner = $1 and kind = 'monitors' and agent_id = $2))
-         or (kind = $5 and id = $6))`,
-      [owner, agentId, KINDS_OF_AGENT, KINDS_OF_TASK, CONVERSATION_SETTINGS, mainThreadSetting(agentId)],
-    )
+  /** Deletes the agent and every wing's rows of it, inside the transaction of `query`. `finishRemovals` comes after. */
+  async removeIn(query: Query, owner: string, agentId: string, threadIds: readonly string[] = []): Promise<void> {
+    const removal: Removal = { id: agentId, threadIds, ids: {} }
+    for (const [wing, { removeIn }] of Object.entries(this.#options.holdings())) {
+      removal.ids[wing] = await removeIn?.(query, { owner, agentId, threadIds })
+    }
     await query('delete from agents where owner = $1 and id = $2', [owner, agentId])
+    await this.#options.store.within(query).put(owner, REMOVALS, removal)
+  }
+
+  /** Releases what deleted agents have left outside their rows. A failure is logged, and left to the next call. */
+  async finishRemovals(): Promise<void> {
+    const { store, holdings } = this.#options
+    for (const { owner, value } of await store.scan<Removal>(REMOVALS)) {
+      const { id: agentId, threadIds, ids } = value
+      let finished = true
+      for (const [wing, { release }] of Object.entries(holdings())) {
+        await release?.({ owner, agentId, threadIds }, ids[wing] ?? []).catch((error) => {
+          finished = false
+          backgroundFailure('agent removal', error)
+        })
+      }
+      if (finished) await store.remove(owner, REMOVALS, agentId)
+    }
   }
 
   async #stored(owner: string, agentId: string): Promise<AgentProfile | undefined> {

@@ -5,6 +5,8 @@ import { classroom, RECEIVER } from '../../../test/classmates.ts'
 import { captureLog } from '../../../test/log.ts'
 import { mountRoutes } from '../../../test/routes.ts'
 import { saying, untilStopped } from '../../../test/threads.ts'
+import { ClientPool } from '../codex/pool.ts'
+import { chatHoldings } from '../holdings.ts'
 import { mainThread } from './main-thread.ts'
 import { type AgentsRoutesOptions, agentsRoutes, mainThreadRoutes } from './routes.ts'
 
@@ -14,11 +16,12 @@ const LIN = `/api/agents/${RECEIVER}`
 async function server(options: Partial<AgentsRoutesOptions> = {}) {
   const room = await classroom([untilStopped([])])
   await room.start('在吗', saying('在'), { threadId: 'lin-1', agentId: RECEIVER }).done
-  const artifacts = { removeAgentIn: async () => [], dropSnapshots: async () => {} }
+  const worker = { runsEnded: async () => true }
+  room.holdings.chat = chatHoldings({ ...room, codex: { clients: new ClientPool(() => false) } })
   const background = { activity: async () => ({ running: [], waiting: [], done: [] }) }
   const routes = mainThreadRoutes(room).route(
     '/agents',
-    agentsRoutes({ ...room, background, artifacts, runningCommands: async () => 0, ...options }),
+    agentsRoutes({ ...room, background, worker, runningCommands: async () => 0, ...options }),
   )
   return { ...room, ...mountRoutes('/api', routes) }
 }
@@ -60,7 +63,7 @@ describe('deleting an agent', () => {
     }),
   })
 
-  test('hides it before the checks, and drops snapshots after the commit', async () => {
+  test('hides it before the checks, and releases after the commit, again when that has failed', async () => {
     captureLog()
     const seen: unknown[] = []
     const room = await server({
@@ -69,29 +72,32 @@ describe('deleting an agent', () => {
         seen.push(await room.agents.get(OWNER, RECEIVER))
         return 0
       },
-      artifacts: {
-        removeAgentIn: async () => ['chart'],
-        dropSnapshots: async (ids) => {
-          seen.push(ids, room.threads.findThread('lin-1'))
-          throw new Error('locked')
-        },
-      },
     })
+    room.holdings.files = {
+      removeIn: async () => ['chart'],
+      async release({ threadIds }, ids) {
+        if (seen.push([threadIds, ids, room.threads.findThread('lin-1')]) === 2) throw new Error('locked')
+      },
+    }
     expect(await room.call('DELETE', LIN)).toEqual({ status: 200, body: { id: RECEIVER, removed: true } })
-    expect(seen).toEqual([undefined, ['chart'], undefined])
+    await room.agents.finishRemovals()
+    await room.agents.finishRemovals()
+    const released = [['lin-1'], ['chart'], undefined]
+    expect(seen).toEqual([undefined, released, released])
     expect(await room.call('GET', LIN)).toMatchObject({ status: 404 })
   })
 
-  const broken = { removeAgentIn: () => Promise.reject(new Error('down')), dropSnapshots: vi.fn() }
   test.each([
     ['a waiting task', { background: tasks([], ['agent']) }, { error: zhCN.agents.busy }],
     ['a monitor', { background: tasks(['agent'], ['monitor']) }, { error: zhCN.agents.busyMonitor }],
+    ['a cancelled task’s run', { worker: { runsEnded: async () => false } }, { error: zhCN.agents.busy }],
     ['a command', { runningCommands: async () => 1 }, { error: zhCN.agents.busyCommand }],
     ['a hand-off', {}, { error: zhCN.threads.running, code: 'OV-THREAD-409' }],
-    ['a failure in the transaction', { artifacts: broken }, { code: expect.stringMatching(/-50\d$/) }],
+    ['a failure in the transaction', {}, { code: expect.stringMatching(/-50\d$/) }],
   ])('leaves all as it was with %s', async (obstacle, options, body) => {
     captureLog()
-    const { call, send, stop, contents } = await server(options)
+    const { call, send, stop, contents, holdings } = await server(options)
+    if (obstacle.includes('failure')) holdings.broken = { removeIn: () => Promise.reject(new Error('down')) }
     if (obstacle === 'a hand-off') await send()
     expect(await call('DELETE', LIN)).toMatchObject({ body })
     expect(await call('GET', LIN)).toMatchObject({ status: 200 })

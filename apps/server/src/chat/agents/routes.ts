@@ -1,5 +1,4 @@
 import { Hono } from 'hono'
-import type { Query } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import { readJson } from '#core/http/body.ts'
 import type { AppEnv } from '#core/http/env.ts'
@@ -17,11 +16,8 @@ export interface AgentsRoutesOptions {
   threads: Pick<Threads, 'lastMessages'>
   runner: Pick<PgliteAgentRunner, 'deleteAgentThreads'>
   background: { activity(owner: string, agentId: string): Promise<AgentTasks> }
-  artifacts: {
-    /** Answers the ids of the artifacts. */
-    removeAgentIn(query: Query, owner: string, agentId: string): Promise<string[]>
-    dropSnapshots(ids: string[]): Promise<unknown>
-  }
+  /** `false` when a run of the agent's tasks is still going after a while. */
+  worker: { runsEnded(owner: string, agentId: string): Promise<boolean> }
   runningCommands(owner: string, agentId: string): Promise<number>
 }
 
@@ -29,7 +25,7 @@ export type AgentTasks = Record<'running' | 'waiting' | 'done', readonly { kind:
 
 /** Mounted at "/api/agents". */
 export function agentsRoutes(options: AgentsRoutesOptions): Hono<AppEnv> {
-  const { agents, threads, runner, background, artifacts, runningCommands } = options
+  const { agents, threads, runner, background, worker, runningCommands } = options
 
   return new Hono<AppEnv>()
     .get('/', async (c) => {
@@ -61,12 +57,8 @@ export function agentsRoutes(options: AgentsRoutesOptions): Hono<AppEnv> {
     const release = await agents.beginRemoval(owner, agentId)
     try {
       await refuseIfBusy(owner, agentId)
-      let artifactIds: string[] = []
-      await runner.deleteAgentThreads(owner, agentId, async (query) => {
-        await agents.removeIn(query, owner, agentId)
-        artifactIds = await artifacts.removeAgentIn(query, owner, agentId)
-      })
-      await artifacts.dropSnapshots(artifactIds).catch((error) => backgroundFailure('remove artifact snapshots', error))
+      await runner.deleteAgentThreads(owner, agentId, (query, ids) => agents.removeIn(query, owner, agentId, ids))
+      await agents.finishRemovals()
     } finally {
       release()
     }
@@ -76,7 +68,10 @@ export function agentsRoutes(options: AgentsRoutesOptions): Hono<AppEnv> {
     const { running, waiting } = await background.activity(owner, agentId)
     const tasks = [...running, ...waiting]
     if (tasks.some(({ kind }) => kind === 'monitor')) throw new AppError(zhCN.agents.busyMonitor, 409, 'AGENT')
-    if (tasks.length > 0) throw new AppError(zhCN.agents.busy, 409, 'AGENT')
+    // A task that was cancelled just now may still be writing.
+    if (tasks.length > 0 || !(await worker.runsEnded(owner, agentId))) {
+      throw new AppError(zhCN.agents.busy, 409, 'AGENT')
+    }
     if (await runningCommands(owner, agentId)) throw new AppError(zhCN.agents.busyCommand, 409, 'AGENT')
   }
 }

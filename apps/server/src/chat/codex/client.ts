@@ -34,9 +34,10 @@ const METHOD_NOT_FOUND = -32601
 const INTERNAL_ERROR = -32603
 const CLOSE_STAGE_MS = 2000
 const LAST_OUTPUT_MS = 500
+
 /** Built from scratch: whatever Codex is given, every command of the model can read. */
-export function codexEnvironment(server: Environment, network: Record<string, string> = {}): Record<string, string> {
-  return { ...inheritedEnvironment(server), ...network, ...pickVariables(server, ['CODEX_HOME']) }
+export function codexEnvironment(server: Environment, added: Record<string, string> = {}): Record<string, string> {
+  return { ...inheritedEnvironment(server), ...added, ...pickVariables(server, ['CODEX_HOME']) }
 }
 
 export class CodexClient {

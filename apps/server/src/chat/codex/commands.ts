@@ -92,6 +92,13 @@ export class CodexCommands {
     return [...this.#running.values()].filter((record) => record.client === client)
   }
 
+  /** Answers once those that have ended are stored. */
+  async countRunning(owner: string, agentId: string): Promise<number> {
+    const running = [...this.#running.values()].filter((record) => record.owner === owner && record.agentId === agentId)
+    await this.saved()
+    return running.length
+  }
+
   /** Of several with that id, the newest. */
   findRunning(owner: string, id: string): CodexCommand | undefined {
     return [...this.#running.values()].findLast((record) => record.owner === owner && record.value.id === id)

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { codexBench, eventually } from '../../../test/codex-bench.ts'
 import { temporaryFolder } from '../../../test/config.ts'
+import { lacks } from '../../../test/programs.ts'
 import { mountRoutes } from '../../../test/routes.ts'
 import { codexRoutes } from './routes.ts'
 import { CodexRuntime } from './runtime.ts'
@@ -31,29 +32,32 @@ test('a kept program is lent to one user at a time, and closed after its cleanup
   expect(clients.reclaim(client)).toBe(false)
 })
 
-test('a command outlives its turn, is found by its owner only, and ends with its program when cancelled', async () => {
-  const { chat, runtime, standIn } = await codexBench()
-  await chat((turn) => {
-    turn.begin({ id: 'c1', type: 'commandExecution', command: 'serve', cwd: '/' })()
-    turn.complete()
-    turn.notify('item/commandExecution/outputDelta', { itemId: 'c1', delta: `${'x'.repeat(70_000)}listening` })
-  }).succeeded()
-  await eventually(async () =>
-    expect(await runtime.command(owner, 'c1')).toMatchObject({ status: 'running', truncated: true }),
-  )
-  expect(await runtime.command('somebody', 'c1', true)).toBeUndefined()
-  const afterKill = new CodexRuntime(runtime.services)
-  expect(await afterKill.command(owner, 'c1')).toMatchObject({
-    status: 'failed',
-    output: expect.stringContaining('无法确认'),
-  })
+test.skipIf(lacks('curl'))(
+  'a command outlives its turn, is found by its owner only, and ends with its program when cancelled',
+  async () => {
+    const { chat, runtime, standIn } = await codexBench()
+    await chat((turn) => {
+      turn.begin({ id: 'c1', type: 'commandExecution', command: 'serve', cwd: '/' })()
+      turn.complete()
+      turn.notify('item/commandExecution/outputDelta', { itemId: 'c1', delta: `${'x'.repeat(70_000)}listening` })
+    }).succeeded()
+    await eventually(async () =>
+      expect(await runtime.command(owner, 'c1')).toMatchObject({ status: 'running', truncated: true }),
+    )
+    expect(await runtime.command('somebody', 'c1', true)).toBeUndefined()
+    const afterKill = new CodexRuntime(runtime.services)
+    expect(await afterKill.command(owner, 'c1')).toMatchObject({
+      status: 'failed',
+      output: expect.stringContaining('无法确认'),
+    })
 
-  const cancelled = await runtime.command(owner, 'c1', true)
-  expect(cancelled).toMatchObject({ status: 'cancelled', output: expect.stringContaining('listening\n') })
-  await standIn.programs[0]?.ended
-  expect(await runtime.command(owner, 'c1')).toEqual(cancelled)
-  expect(await runtime.command('somebody', 'c1')).toBeUndefined()
-})
+    const cancelled = await runtime.command(owner, 'c1', true)
+    expect(cancelled).toMatchObject({ status: 'cancelled', output: expect.stringContaining('listening\n') })
+    await standIn.programs[0]?.ended
+    expect(await runtime.command(owner, 'c1')).toEqual(cancelled)
+    expect(await runtime.command('somebody', 'c1')).toBeUndefined()
+  },
+)
 
 test('without the program the status says so, and a sign-in fails with 503', async () => {
   const { runtime } = await codexBench({ env: { PATH: temporaryFolder() } })

@@ -20,9 +20,9 @@ export interface CodexServices {
   actions: ConfirmServices['actions'] & Pick<ActionService, 'recordNativeResult'>
   config: Pick<ServerConfig, 'dataDir' | 'envFile' | 'computerEnabled' | 'computerProvider' | 'computerHostRoots'>
   policy: HostPolicy
-  /** Variables by which child processes reach the network. */
-  networkEnvironment?(): Record<string, string>
-  /** The server's environment, on whose PATH "codex" is looked for. */
+  /** What the programs get besides the few variables that they inherit: their way to the network, a longer PATH. */
+  addedEnvironment(): Record<string, string>
+  /** The server's environment. */
   env?: Environment
   /** How long Codex is given to stop a turn or a command before its program is closed. */
   patienceMs?: number
@@ -59,8 +59,8 @@ export class CodexRuntime {
 
   /** That of the programs, and so of their hooks and commands. */
   environment(): Record<string, string> {
-    const { env = process.env, networkEnvironment } = this.services
-    return codexEnvironment(env, networkEnvironment?.())
+    const { env = process.env, addedEnvironment } = this.services
+    return codexEnvironment(env, addedEnvironment())
   }
 
   /** Where threads and commands work unless they say otherwise. */

@@ -131,7 +131,10 @@ class ListEncoder {
 const FULL_FORMATS = new Set<unknown>([FULL_FORMAT, 'orvanel.browser.snapshot.v2'])
 const REFERENCE_FORMATS = new Set<unknown>([REFERENCE_FORMAT, 'orvanel.browser.snapshot.ref.v2'])
 
-/** Turns encoded snapshots back into compact JSON. Throws when one is broken or needs what isn't earlier in the list. */
+/**
+ * Turns encoded snapshots back into compact JSON, as the guidance tells a model to: it is the proof that nothing is
+ * lost, and the server itself has no need of it. Throws when one is broken or needs what isn't earlier in the list.
+ */
 export function decodeBrowserMessages(messages: readonly ChatMessage[]): ChatMessage[] {
   const dictionary = new Map<string, string>()
   const jsonByHash = new Map<unknown, string>()

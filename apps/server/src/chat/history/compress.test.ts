@@ -41,6 +41,7 @@ function setUp(answers: string[] = [], others: Partial<FoldingCollaborators> = {
     },
     models: { resolve: async () => model(128_000) },
     complete,
+    usage: { record: async () => {} },
     memory: { formMemory: async () => {} },
     ...others,
   })

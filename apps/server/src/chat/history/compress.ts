@@ -36,7 +36,7 @@ export interface FoldingCollaborators {
   }
   models: Pick<ModelResolver, 'resolve'>
   complete: Complete
-  usage?: Pick<Usage, 'record'>
+  usage: Pick<Usage, 'record'>
   memory: {
     formMemory(
       owner: string,
@@ -166,7 +166,7 @@ export class FoldingHistory {
       system,
       prompt: promptWith(newest(transcript(messages), Math.max(room, MIN_TRANSCRIPT_TOKENS))),
       timeoutMs: SUMMARY_TIMEOUT_MS,
-      onUsage: usage && usageRecorder(usage, run, 'summary usage'),
+      onUsage: usageRecorder(usage, run, 'summary usage'),
     })
     const summary = head(answer.trim(), MAX_SUMMARY_LENGTH)
     if (!summary) throw new Error('the summary model returned nothing')

@@ -113,7 +113,7 @@ export function returnedTasks(message: ChatMessage): string[] | undefined {
   return Array.isArray(ids) && ids.length > 0 ? ids.filter((id) => typeof id === 'string') : undefined
 }
 
-export const DEFAULT_CONTEXT_TOKENS = 128_000
+const DEFAULT_CONTEXT_TOKENS = 128_000
 export const DEEPSEEK_CONTEXT_TOKENS = 1_048_576
 /** No history is given more tokens than this, whatever the model's window. */
 export const FOLD_BUDGET = 500_000

@@ -4,7 +4,7 @@ import type { Query } from '#core/db/store.ts'
 import { IS_RUN } from './rows.ts'
 import type { LastMessage, ThreadRow } from './types.ts'
 
-export const LAST_MESSAGE_LENGTH = 80
+const LAST_MESSAGE_LENGTH = 80
 
 interface Said {
   agent_id: string
@@ -29,12 +29,12 @@ export async function lastMessagesOf(query: Query, threads: readonly ThreadRow[]
 
 const graphemes = new Intl.Segmenter()
 
-/** One line of at most `max` characters as a reader counts them. */
-export function oneLine(text: string, max = LAST_MESSAGE_LENGTH): string {
+/** Cut by characters as a reader counts them. */
+function oneLine(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim()
   let count = 0
   for (const { index } of graphemes.segment(line)) {
-    if (count++ === max) return line.slice(0, index).trimEnd()
+    if (count++ === LAST_MESSAGE_LENGTH) return line.slice(0, index).trimEnd()
   }
   return line
 }

@@ -19,6 +19,8 @@ test.each<[string, ChatMessage[], boolean]>([
   ['a notice', [said('user', 'system')], true],
   ['the user', [said('user', 'reply')], false],
   ['a connection card', [tool({ status: 'waiting_connection' })], false],
+  ['a card, and another result of its step', [tool({ status: 'waiting_credentials' }), tool()], false],
+  ['a card, and a later step', [tool({ status: 'waiting_connection' }), said('assistant', 'progress'), tool()], true],
   ['a cancelled card', [tool({ status: 'cancelled', card: {} })], false],
   ['a cancelled tool', [tool({ status: 'cancelled' })], true],
 ])('a result followed by %s', (_, following, owed) => {

@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { captureLog } from '../../../test/log.ts'
-import { readAsPage, saying, text, threadRunner, toolCall } from '../../../test/threads.ts'
+import { readAsPage, saying, text, threadRunner, toolCall, untilStopped } from '../../../test/threads.ts'
+import type { Agent } from '../engine/agent.ts'
 import { Runs } from './runs.ts'
 import { RESULT_OWED, TURNS } from './types.ts'
 
@@ -16,6 +17,25 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.restoreAllMocks()
+})
+
+test('the server’s stop ends a turn’s work, and leaves the turn to the next start', async () => {
+  const stopping = await threadRunner()
+  const agent = untilStopped([...text('先发信'), ...toolCall('c', { started: true })])
+  const complaining: Agent = {
+    async run(input, run) {
+      await agent.run(input, run).catch(() => {})
+      for (const event of text('发不了')) run.emit(event)
+    },
+  }
+  stopping.start('一', complaining)
+  await agent.spoke
+  await stopping.runner.close()
+  expect(() => stopping.start('二', saying('2'), { threadId: 'other' })).toThrow(zhCN.threads.running)
+
+  const { runner, contents } = await threadRunner(stopping)
+  expect(await contents()).toEqual(['一', '先发信', undefined, expect.stringContaining('"ran":true')])
+  expect(runner.unfinishedTurns()).toMatchObject([resumable])
 })
 
 test('a restart shows all that was said, and every start offers the turn until it is resumed', async () => {
@@ -37,13 +57,20 @@ test('a restart shows all that was said, and every start offers the turn until i
   expect((await threadRunner(killed)).runner.unfinishedTurns()).toEqual([])
 })
 
-test('a restart takes none of the pictures that the user sent in earlier turns', async () => {
+test('a restart takes older screenshots, but none of the pictures that the user sent', async () => {
   const picture = (value: string) => [{ type: 'image', source: { type: 'data', value } } as const]
   const sending = (id: string) => ({ messages: [{ id, role: 'user', content: picture(id) } as const] })
   const killed = await threadRunner()
   await killed.start(undefined, saying('1'), sending('AAAA')).done
-  await killed.cutOff(undefined, text('2'), sending('BBBB'))
-  expect(await (await threadRunner(killed)).contents()).toEqual([picture('AAAA'), '1', picture('BBBB'), '2'])
+  const screenshots = ['CCCC', 'DDDD'].flatMap((id) => toolCall(id, { result: picture(id) }))
+  await killed.cutOff(undefined, screenshots, sending('BBBB'))
+  expect((await (await threadRunner(killed)).contents()).filter(Boolean)).toEqual([
+    picture('AAAA'),
+    '1',
+    picture('BBBB'),
+    zhCN.history.oldScreenshot,
+    JSON.stringify(picture('DDDD')),
+  ])
 })
 
 test.each<[string, (server: Server) => Promise<unknown>]>([

@@ -46,8 +46,9 @@ export async function recoverTurns(services: Services): Promise<Map<string, Resu
 }
 
 /** For a turn that went on although its record couldn't be written. */
-function recordFrom({ threadId, runId, agentId, events, createdAt }: Draft): TurnRecord {
-  const forwardedProps = events.find((event) => event.type === EventType.RUN_STARTED)?.input?.forwardedProps ?? {}
+function recordFrom(draft: Draft): TurnRecord {
+  const { threadId, runId, agentId, createdAt } = draft
+  const forwardedProps = inputOf(draft)?.forwardedProps ?? {}
   return { ...newTurn(agentId, { threadId, runId, forwardedProps }), startedAt: createdAt }
 }
 
@@ -76,7 +77,7 @@ async function storeDraft(services: Services, draft: Draft): Promise<void> {
   const overtaken = !(await isLatest(services, owner, turn))
 
   const ending = endingOf(turn)
-  const closed = closeRun({ ...draft, messages: thinned(draft.messages, head.messages) }, ending)
+  const closed = closeRun({ ...draft, messages: thinned(draft, head.messages) }, ending)
   const { messages, sent, meta } = delivered(turn, closed.messages, head.messages)
   if (sent.length > 0) await records.change(owner, turn.id, { sent })
   // Where nothing will follow, the conversation has to say that the turn failed.
@@ -91,10 +92,15 @@ async function storeDraft(services: Services, draft: Draft): Promise<void> {
   )
 }
 
-/** Older screenshots go. A picture that the user sent in an earlier turn can't be taken again, and stays as stored. */
-function thinned(messages: readonly ChatMessage[], stored: readonly ChatMessage[]): ChatMessage[] {
-  const fromUser = new Map(stored.filter(isFromUser).map((message) => [message.id, message]))
-  return withNewestPictures(messages).map((message) => fromUser.get(message.id) ?? message)
+/** Older screenshots go. A picture that the user sent can't be taken again: it comes back as it was stored or sent. */
+function thinned(draft: Draft, stored: readonly ChatMessage[]): ChatMessage[] {
+  const originals = [...stored, ...(inputOf(draft)?.messages ?? [])].filter(isFromUser)
+  const fromUser = new Map(originals.map((message) => [message.id, message]))
+  return withNewestPictures(draft.messages).map((message) => fromUser.get(message.id) ?? message)
+}
+
+function inputOf({ events }: Draft) {
+  return events.find((event) => event.type === EventType.RUN_STARTED)?.input
 }
 
 /** A turn that wasn't cut off had ended by itself, and only the storing of its run was left. */

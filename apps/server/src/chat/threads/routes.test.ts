@@ -16,7 +16,12 @@ async function setUp(more: Partial<ThreadRouteServices> = {}) {
   const state = { type: EventType.STATE_SNAPSHOT, snapshot: { step: 1 } } as const
   await chat.start('Hi', scripted([...toolCall('c1', { args: { q: 1 }, result: 'seen' }), state, ...text('Hello')]))
     .done
-  const routes = threadRoutes({ ...chat, connections: { cancelForThread: async () => {} }, ...more })
+  const routes = threadRoutes({
+    ...chat,
+    classmates: { stopSent: async () => ({ stopped: 0 }), shown: async (_owner, _threadId, messages) => messages },
+    connections: { cancelForThread: async () => {} },
+    ...more,
+  })
   return { ...chat, call: mountRoutes('/threads', routes).call, stranger: mountRoutes('/threads', routes, 'you').call }
 }
 
@@ -113,7 +118,6 @@ test.each([
 })
 
 test.each<[Partial<ThreadRouteServices>, number, object]>([
-  [{}, 200, { stopped: 0 }],
   [{ classmates: { stopSent: async () => ({ stopped: 2 }), shown: async () => [] } }, 200, { stopped: 2 }],
   [{ connections: { cancelForThread: () => Promise.reject(new AppError('no', 403)) } }, 403, { error: 'no' }],
 ])('stop-sent always tells the next turn that the user stopped (%#)', async (services, status, body) => {

@@ -17,7 +17,7 @@ export interface ThreadRouteServices {
     'listOwnerThreads' | 'getThread' | 'updateThread' | 'messages' | 'events' | 'state' | 'getTodos'
   >
   runner: Pick<PgliteAgentRunner, 'deleteThread' | 'stoppedByUser'>
-  classmates?: {
+  classmates: {
     /** Stops the hand-offs that the thread has started. */
     stopSent(owner: string, threadId: string): Promise<{ stopped: number }>
     /** The messages with the steps of their hand-offs among them. */
@@ -85,12 +85,12 @@ export function threadRoutes({ threads, runner, classmates, connections }: Threa
       const [owner, threadId] = [c.var.owner, c.req.param('id')]
       await runner.stoppedByUser(owner, threadId)
       await connections.cancelForThread(owner, threadId)
-      return c.json((await classmates?.stopSent(owner, threadId)) ?? { stopped: 0 })
+      return c.json(await classmates.stopSent(owner, threadId))
     })
     .get('/:id/messages', async (c) => {
       const [owner, threadId] = [c.var.owner, c.req.param('id')]
       const stored = await threads.messages(owner, threadId)
-      const shown = (await classmates?.shown(owner, threadId, stored)) ?? stored
+      const shown = await classmates.shown(owner, threadId, stored)
       return c.json({ messages: shown.map(wireMessage) })
     })
     .get('/:id/events', async (c) => c.json({ events: await threads.events(c.var.owner, c.req.param('id')) }))

@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto'
 import { EventType } from '@ag-ui/core'
 import type { Query, Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
-import { type EventBus, noEvents } from '#core/events/bus.ts'
+import type { EventBus } from '#core/events/bus.ts'
 import { backgroundFailure, log } from '#core/log/index.ts'
 import { settlesWithin } from '#core/util/abort.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -26,15 +26,17 @@ import type { ResumableTurn, SettledTurn, TurnRecord } from './types.ts'
 export type { RunRequest }
 
 /** How long a stopped agent may take to wind down. */
-export const STOP_RELEASE_MS = 30_000
+const STOP_RELEASE_MS = 30_000
 /** How long its turn may then take to be stored without it. */
 const STORE_GRACE_MS = 1000
+/** How long the server's stop waits for the agents that it has cut off. */
+const CLOSE_GRACE_MS = 3000
 
 export interface RunnerOptions {
   /** Its record redactor is also applied to all that the runner sends and stores. */
   store: Store
   threads: Threads
-  bus?: EventBus
+  bus: EventBus
   stopReleaseMs?: number
 }
 
@@ -79,8 +81,9 @@ export class PgliteAgentRunner {
   readonly #stepListeners = new Set<Listener<ThreadRef>>()
   #resumable = new Map<string, ResumableTurn>()
   #show: ShowMessages | undefined
+  #closed = false
 
-  constructor({ store, threads, bus = noEvents, stopReleaseMs = STOP_RELEASE_MS }: RunnerOptions) {
+  constructor({ store, threads, bus, stopReleaseMs = STOP_RELEASE_MS }: RunnerOptions) {
     this.#services = { store, threads, bus, records: new TurnRecords(store) }
     this.#stopReleaseMs = stopReleaseMs
   }
@@ -92,7 +95,7 @@ export class PgliteAgentRunner {
     const { threads, bus } = this.#services
     const { owner, agentId } = request
     const { threadId } = request.input
-    if (this.#active.has(threadId) || this.#isBeingDeleted(owner, agentId)) throw new ThreadBusyError()
+    if (this.#closed || this.#active.has(threadId) || this.#isBeingDeleted(owner, agentId)) throw new ThreadBusyError()
     const thread = threads.findThread(threadId)
     if (thread && (thread.owner !== owner || thread.agentId !== agentId)) throw new ThreadNotFoundError()
 
@@ -205,7 +208,17 @@ export class PgliteAgentRunner {
     this.#show = show
   }
 
-  // After a restart.
+  // Around a restart.
+
+  /**
+   * For the server's stop. A turn that went on would find its tools gone, and end by telling the user so. It is cut
+   * off instead, and resumed as after a crash. Every thread is busy from here on.
+   */
+  async close(): Promise<void> {
+    this.#closed = true
+    const atRest = [...this.#active.values()].map(({ turn, done }) => Promise.race([turn?.cutOff() ?? done, done]))
+    await settlesWithin(Promise.all(atRest), CLOSE_GRACE_MS)
+  }
 
   /** Stores and closes the turns that the last process left unfinished. To be awaited before any turn can start. */
   async recover(): Promise<void> {
@@ -269,7 +282,7 @@ export class PgliteAgentRunner {
   async deleteAgentThreads(
     owner: string,
     agentId: string,
-    inTransaction?: (query: Query) => Promise<unknown>,
+    inTransaction?: (query: Query, threadIds: string[]) => Promise<unknown>,
   ): Promise<number> {
     const busy = [...this.#active.values()].some((run) => run.owner === owner && run.agentId === agentId)
     if (busy) throw new ThreadBusyError()

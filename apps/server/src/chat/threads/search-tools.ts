@@ -15,7 +15,7 @@ export interface ConversationToolContext {
 }
 
 /** The most that one call reads of a message. */
-export const READ_CHARS = 16_000
+const READ_CHARS = 16_000
 const MAX_WORDS = 8
 
 const searchParameters = z.object({ query: z.string().trim().min(1).max(200) })

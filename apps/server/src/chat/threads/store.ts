@@ -220,7 +220,7 @@ export class Threads {
   async remove(
     owner: string,
     { threadId, agentId }: { threadId: string; agentId?: never } | { agentId: string; threadId?: never },
-    inTransaction?: (query: Query) => Promise<unknown>,
+    inTransaction?: (query: Query, threadIds: string[]) => Promise<unknown>,
   ): Promise<string[]> {
     const ids = await this.#store.transaction(async (query) => {
       const { rows } = await query<{ id: string }>(
@@ -233,7 +233,7 @@ export class Threads {
          and ((kind = $2 and data->>'threadId' = any($4::text[])) or (kind in ($3, $5) and id = any($4::text[])))`,
         [owner, TURNS, RESULT_OWED, deleted, CODEX_THREADS],
       )
-      await inTransaction?.(query)
+      await inTransaction?.(query, deleted)
       return deleted
     })
     await Promise.all(ids.map((id) => this.#cache.exclusive(id, async () => this.#forget(id))))

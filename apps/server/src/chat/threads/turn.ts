@@ -68,6 +68,8 @@ export class Turn {
   readonly #prepared: PreparedTurn
   readonly #stop = new AbortController()
   readonly #abandoned = Promise.withResolvers<void>()
+  /** Set when the server stops under the turn. Resolved once the turn writes nothing more. */
+  #cutOff: PromiseWithResolvers<void> | undefined
   #stoppedByUser = false
   /** There from the first event until the turn is closed. */
   #live: Transcript | undefined
@@ -83,7 +85,7 @@ export class Turn {
   }
 
   get stopRequested(): boolean {
-    return this.#stop.signal.aborted
+    return this.#stop.signal.aborted && !this.#cutOff
   }
 
   /** The thread's messages with all that the turn has said so far. */
@@ -101,12 +103,23 @@ export class Turn {
     this.#abandoned.resolve()
   }
 
+  /**
+   * Ends the agent's work but not the turn, which stays as its draft stands, for the next start to resume. Resolves
+   * when it has come to rest so. One that was already ending goes on to its end instead.
+   */
+  cutOff(): Promise<void> {
+    const atRest = Promise.withResolvers<void>()
+    if (!this.stopRequested) this.#cutOff ??= atRest
+    this.stop()
+    return (this.#cutOff ?? atRest).promise
+  }
+
   async markStoppedByUser(): Promise<void> {
     this.#stoppedByUser = true
     await this.#services.records.change(this.#request.owner, this.record.id, { stoppedByUser: true })
   }
 
-  /** Never rejects: whatever goes wrong is told by the last event. */
+  /** Never rejects: whatever goes wrong is told by the last event. Never resolves for a turn that was cut off. */
   async play(): Promise<TurnEnd> {
     const { owner } = this.#request
     let base: ThreadHead
@@ -120,6 +133,7 @@ export class Turn {
     try {
       const transcript = await this.#open(base)
       const failure = await this.#answer(base, transcript)
+      if (this.#cutOff) return await this.#rest(this.#cutOff)
       // The last draft is complete, so a kill from here on loses no word; and none is written after the run.
       await this.#drafts
       return await this.#close(base, transcript, this.stopRequested ? 'stopped' : (failure ?? 'finished'))
@@ -182,11 +196,12 @@ export class Turn {
   async #answer(base: ThreadHead, transcript: Transcript): Promise<Failure | undefined> {
     let listening = true
     const emit = (event: ChatEvent) => {
-      if (listening) this.#tell(base, transcript, event)
+      if (listening && !this.#cutOff) this.#tell(base, transcript, event)
     }
     const answer = async () => {
       await this.#request.onStarted?.()
-      if (!this.stopRequested) await this.#prepared.execute(transcript.messages, { signal: this.#stop.signal, emit })
+      const { signal } = this.#stop
+      if (!signal.aborted) await this.#prepared.execute(transcript.messages, { signal, emit })
     }
 
     try {
@@ -197,6 +212,12 @@ export class Turn {
     } finally {
       listening = false
     }
+  }
+
+  async #rest(atRest: PromiseWithResolvers<void>): Promise<never> {
+    await this.#drafts
+    atRest.resolve()
+    return new Promise(() => {})
   }
 
   #tell(base: ThreadHead, transcript: Transcript, event: ChatEvent): void {

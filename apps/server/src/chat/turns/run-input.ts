@@ -1,7 +1,7 @@
 /** What comes in over AG-UI, from a page or a remote agent, read into our own form. */
 import { ContextSchema, ToolSchema } from '@ag-ui/core/schemas'
 import { z } from 'zod'
-import { isRecord } from '#core/util/json.ts'
+import { isRecord, MAX_JSON_DEPTH, nestsDeeperThan } from '#core/util/json.ts'
 import type { RunInput } from '../engine/agent.ts'
 import { MEDIA_TYPES, partText } from '../messages/content.ts'
 import type { ChatMessage, MessageMetadata } from '../messages/types.ts'
@@ -58,8 +58,7 @@ const forwardedPropsSchema = z
   })
   .catch(() => ({}))
 
-/** The request's own run id is never used: every turn gets a new one. */
-export const runInputSchema: z.ZodType<Omit<RunInput, 'runId'>> = z.object({
+const membersSchema = z.object({
   // The database would store any other id under a different spelling, and the thread wouldn't be found again.
   threadId: z.string().refine((id) => id !== '' && id.isWellFormed() && !id.includes('\0')),
   messages: messagesSchema,
@@ -68,3 +67,9 @@ export const runInputSchema: z.ZodType<Omit<RunInput, 'runId'>> = z.object({
   state: z.unknown().default({}),
   forwardedProps: forwardedPropsSchema,
 })
+
+/** The request's own run id is never used: every turn gets a new one. */
+export const runInputSchema: z.ZodType<Omit<RunInput, 'runId'>> = z
+  .unknown()
+  .refine((input) => !nestsDeeperThan(input, MAX_JSON_DEPTH), 'Nested too deeply')
+  .pipe(membersSchema)

@@ -233,6 +233,14 @@ test.each<[string, unknown, number, string]>([
   expect(await stored()).toEqual([])
 })
 
+test('input that nests too deep to be stored is refused before its turn begins', async () => {
+  const { runtime, threads } = await serve()
+  const metadata = `${'{"a":'.repeat(20_000)}1${'}'.repeat(20_000)}`
+  const body = `{"threadId":"t","messages":[{"id":"u1","role":"user","content":"Hi","metadata":${metadata}}]}`
+  const response = await mountRoutes('/', runtime, OWNER).app.request('/agent/default/run', { method: 'POST', body })
+  expect([response.status, threads.findThread('t')]).toEqual([400, undefined])
+})
+
 test('without a model only connect and stop are answered', async () => {
   const { call, post } = await serve([], { setupProblem: async () => 'no model' })
   const refused = { status: 503, body: { error: 'no model', message: 'no model', code: 'OV-GEN-503' } }

@@ -22,8 +22,7 @@ import { runInputSchema } from './run-input.ts'
 export interface RuntimeOptions extends EventStreamOptions {
   config: Pick<ServerConfig, 'agentBackend' | 'agentUrl' | 'agentToken'>
   runner: Pick<PgliteAgentRunner, 'run' | 'connect' | 'stop'>
-  /** Without a registry there is only the default agent. */
-  agents?: { list(owner: string): Promise<AgentProfile[]> }
+  agents: { list(owner: string): Promise<AgentProfile[]> }
   createConversationAgent: CreateConversationAgent
   /** Why the owner can't chat yet, in words for them. */
   setupProblem(owner: string): Promise<string | undefined>
@@ -40,7 +39,7 @@ export function makeRuntime(options: RuntimeOptions): Hono<AppEnv> {
   const remote = config.agentBackend === 'agui' ? remoteAgent(config) : undefined
 
   async function profilesOf(owner: string): Promise<AgentProfile[]> {
-    return remote || !agents ? [defaultAgentProfile()] : agents.list(owner)
+    return remote ? [defaultAgentProfile()] : agents.list(owner)
   }
 
   /** Made inside its turn, which can then be stopped and joined while the models are still being resolved. */

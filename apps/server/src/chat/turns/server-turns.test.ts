@@ -74,6 +74,15 @@ describe('a result wake-up', () => {
     expect(s.services.notifier.notify).not.toHaveBeenCalled()
   })
 
+  test('is announced although its call has the id of one that was folded away long ago', async () => {
+    const s = await chat()
+    for (const words of ['订到了', '改签了']) {
+      s.answer.mockImplementationOnce(scripted(send('call_0', words)).run)
+      expect(await resultWakeUp(s.services)(request, () => {})).toMatchObject([{ text: words }])
+    }
+    expect(new Set(s.announced.map(({ messageId }) => messageId)).size).toBe(2)
+  })
+
   test.each<[string, (s: Chat) => unknown, 'gone' | undefined]>([
     ['whose agent is gone', (s) => s.profiles.clear(), 'gone'],
     ['whose thread is gone', (s) => s.runner.deleteThread(owner, 't'), 'gone'],

@@ -3,21 +3,14 @@ import type { ServerConfig } from '#core/config.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ModelResolver } from '../models/registry.ts'
 
-type ChatConfig = Pick<ServerConfig, 'agentBackend' | 'agentUrl' | 'model'>
+type ChatConfig = Pick<ServerConfig, 'agentBackend' | 'agentUrl'>
 type Models = Pick<ModelResolver, 'resolve'>
 
-const PROVIDER_KEYS = ['OPENAI_API_KEY', 'ANTHROPIC_API_KEY', 'GOOGLE_API_KEY']
-
-/** What is missing, in words for the user. Without a resolver and an owner only the environment is looked at. */
-export async function chatSetupProblem(
-  config: ChatConfig,
-  models?: Models,
-  owner?: string,
-): Promise<string | undefined> {
+/** What is missing, in words for the user. */
+export async function chatSetupProblem(config: ChatConfig, models: Models, owner: string): Promise<string | undefined> {
   const { chatSetup } = zhCN.server
   if (config.agentBackend === 'sample') return undefined
   if (config.agentBackend === 'agui') return config.agentUrl ? undefined : chatSetup
-  if (!models || !owner) return config.model && PROVIDER_KEYS.some((name) => process.env[name]) ? undefined : chatSetup
   try {
     await models.resolve(owner, 'chat')
     return undefined
@@ -26,6 +19,6 @@ export async function chatSetupProblem(
   }
 }
 
-export async function agentConfigured(config: ChatConfig, models?: Models, owner?: string): Promise<boolean> {
+export async function agentConfigured(config: ChatConfig, models: Models, owner: string): Promise<boolean> {
   return (await chatSetupProblem(config, models, owner)) === undefined
 }

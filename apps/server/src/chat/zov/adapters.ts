@@ -28,7 +28,7 @@ export class LocalZovAdapter implements ZovAdapter {
 }
 
 /** Offline, to show ranking without a key: an option scores for each of the user's words that it repeats. */
-export class SampleZovAdapter implements ZovAdapter {
+class SampleZovAdapter implements ZovAdapter {
   async decide(request: ZovRequest, signal: AbortSignal): Promise<ZovDecision> {
     signal.throwIfAborted()
     const asked = wordsOf(request.userMessage)

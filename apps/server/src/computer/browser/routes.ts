@@ -1,6 +1,6 @@
 import { Hono } from 'hono'
 import { z } from 'zod'
-import { readJson } from '#core/http/body.ts'
+import { jsonBody, readJson } from '#core/http/body.ts'
 import type { AppEnv } from '#core/http/env.ts'
 import type { BrowserService } from './service.ts'
 
@@ -28,7 +28,7 @@ export function browserRoutes({ browser }: { browser: BrowserService }): Hono<Ap
     .post('/browsers/:id/close', async (c) => c.json(await browser.close(c.var.owner, c.req.param('id'))))
     .get('/browsers/:id/read', async (c) => c.json(await browser.read(c.var.owner, c.req.param('id'))))
     .post('/browsers/:id/reopen', async (c) => {
-      const { url } = reopenBody.parse(JSON.parse((await c.req.text()) || '{}'))
+      const { url } = reopenBody.parse(await jsonBody(c, {}))
       return c.json(await browser.reopen(c.var.owner, c.req.param('id'), url))
     })
     .post('/browsers/:id/import-downloads', async (c) => c.json(await browser.imports(c.var.owner, c.req.param('id'))))
@@ -39,7 +39,7 @@ export function browserRoutes({ browser }: { browser: BrowserService }): Hono<Ap
       c.html(await browser.console(c.var.owner, c.req.param('id')), 200, { 'Content-Security-Policy': CONSOLE_POLICY }),
     )
     .post('/browsers/:id/console', async (c) => {
-      await browser.input(c.var.owner, c.req.param('id'), await c.req.json())
+      await browser.input(c.var.owner, c.req.param('id'), await jsonBody(c))
       return c.json({ ok: true })
     })
 }

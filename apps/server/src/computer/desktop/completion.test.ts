@@ -11,7 +11,7 @@ import { CompletionDelivery } from './delivery.ts'
 async function task() {
   const { host, sessions } = testDesktop()
   const lease = sessions.lease('a', 'task:1:l')
-  const artifacts = new Artifacts(await emptyStore(), temporaryFolder())
+  const artifacts = new Artifacts(await emptyStore(), temporaryFolder(), { publish() {} })
   const capture = () => captureCompletion(lease, artifacts, 'me', { agentId: 'a', threadId: null, taskId: '1' })
   return { host, lease, artifacts, capture }
 }

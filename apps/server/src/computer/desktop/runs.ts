@@ -126,6 +126,11 @@ export class Runs {
     if (run.leases === 0) await this.#end(run, { reason, ...(target && { target }) })
   }
 
+  /** Never fails. */
+  async concludeReviews(sessionId: string): Promise<void> {
+    for (const { run } of [...this.#reviews.values()]) if (run.sessionId === sessionId) await this.#conclude(run)
+  }
+
   dropReviews(): void {
     for (const runId of this.#reviews.keys()) this.#closeReview(runId)
   }

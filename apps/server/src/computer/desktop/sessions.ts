@@ -95,6 +95,11 @@ export class DesktopSessions {
     return this.#runs.discardReview(sessionId, runId, reason)
   }
 
+  /** Stops keeping any of the agent's runs for approvals. Never fails. */
+  discardReviews(sessionId: string): Promise<void> {
+    return this.#runs.concludeReviews(sessionId)
+  }
+
   frame(sessionId: string): DesktopFrame | undefined {
     return this.#frames.get(sessionId)
   }

@@ -1,4 +1,4 @@
-import { readdirSync, statSync } from 'node:fs'
+import { readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { confirmAction } from '#chat/engine/confirm.ts'
@@ -96,6 +96,14 @@ test('a picture is saved for this user only, and the model is told where', async
   expect([statSync(screenshots).mode & 0o777, statSync(path).mode & 0o777, statSync(path).size]).toEqual([
     0o700, 0o600, 3,
   ])
+})
+
+test('a click whose picture can’t be saved is still told as done', async () => {
+  captureLog()
+  const { host, run, screenshots } = bench()
+  writeFileSync(screenshots, '')
+  host.answers.computer_click = () => answer('done', PICTURE)
+  expect(kinds(await run('computer_click', { ...WINDOW, element: '1' }))).toBe('text image text')
 })
 
 test('a website that was read comes with a note on its card', async () => {

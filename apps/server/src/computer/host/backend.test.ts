@@ -146,6 +146,14 @@ describe.skipIf(lacks('zsh', 'bwrap'))('a background run', () => {
     expect(await all.status('o', id)).toMatchObject({ status: 'failed', exitCode: 3, output: 'a汉', truncated: false })
   })
 
+  test('keeps no saved credential in its log', async () => {
+    const { start, ended, credentials, runs: all } = await runs()
+    credentials.formsOf = () => ['saved-key']
+    const id = await start('echo key=saved-key')
+    await ended('succeeded')
+    expect((await all.status('o', id)).output).toBe('key=*********\n')
+  })
+
   test('shows only the end of much output', async () => {
     const { start, told, ended, runs: all } = await runs()
     const id = await start('seq 200000')

@@ -8,6 +8,7 @@ import {
   type ComputerBackend,
   commandResult,
   type ExecOptions,
+  REFUSED,
   type RunningComputer,
 } from '../service/backend.ts'
 import { fileRequestSchema } from '../service/file-request.ts'
@@ -26,20 +27,15 @@ interface HostParts extends HostFiles {
   defaultBrowser(): Promise<string | undefined>
 }
 
-/** What a shell answers for a command that it may not run. */
-const REFUSED = 126
-
 export class HostComputerBackend implements ComputerBackend {
   readonly network = 'enabled'
   readonly workspace: string
-  readonly shell: HostShell
   readonly runs: HostCommandRuns
   readonly defaultBrowser: HostParts['defaultBrowser']
   readonly #parts: HostParts
 
   constructor(parts: HostParts) {
     this.workspace = parts.access.home
-    this.shell = parts.shell
     this.runs = parts.runs
     this.defaultBrowser = parts.defaultBrowser
     this.#parts = parts
@@ -91,7 +87,8 @@ export class HostComputerBackend implements ComputerBackend {
     if (cleared instanceof AppError) return commandResult({ exitCode: REFUSED, stderr: cleared.message })
 
     const { run, note, relaxed } = cleared
-    const result = await runHost(this.shell, run, { cwd, signal, approved: relaxed, timeoutMs: options.timeoutMs })
+    const { timeoutMs } = options
+    const result = await runHost(this.#parts.shell, run, { cwd, signal, approved: relaxed, timeoutMs })
     return note && result.exitCode === 0 ? { ...result, stdout: `${result.stdout}${note}\n` } : result
   }
 

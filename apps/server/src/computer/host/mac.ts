@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { type ServerConfig, serverPaths } from '#core/config.ts'
 import type { Store } from '#core/db/store.ts'
 import type { EventBus } from '#core/events/bus.ts'
+import type { CredentialReferences } from '#core/secrets/references.ts'
 import { hostCommandPolicy } from '../policy/commands.ts'
 import { HostComputerBackend } from './backend.ts'
 import { sipsImages } from './image-darwin.ts'
@@ -15,11 +16,12 @@ interface HostServices {
   config: Pick<ServerConfig, 'dataDir' | 'envFile' | 'computerHostRoots'>
   store: Store
   events: Pick<EventBus, 'publish'>
+  credentials: Pick<CredentialReferences, 'formsOf'>
 }
 
 /** Answers once the background runs of the last process are marked as interrupted. */
 export async function createHostComputer(
-  { config, store, events }: HostServices,
+  { config, store, events, credentials }: HostServices,
   home = homedir(),
   programs: DarwinPrograms = DARWIN_PROGRAMS,
 ): Promise<HostComputerBackend> {
@@ -31,7 +33,7 @@ export async function createHostComputer(
   const shell = sandboxedShell(bare, rules, programs.sandbox)
   const policy = hostCommandPolicy(shell, home, server)
 
-  const runs = new HostCommandRuns({ store, events, dataDir: config.dataDir, shell, policy })
+  const runs = new HostCommandRuns({ store, events, credentials, dataDir: config.dataDir, shell, policy })
   await runs.recover()
 
   // Asked now, so that no turn has to wait for it.

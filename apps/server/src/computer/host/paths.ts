@@ -13,9 +13,9 @@ export interface HostAccess {
   roots: readonly string[]
   /** Never reached, though inside a root. */
   protected: readonly string[]
-  autorun?: AutorunPlaces
+  autorun: AutorunPlaces
   /** The sockets of the ssh and gpg agents. */
-  agents?: readonly string[]
+  agents: readonly string[]
 }
 
 /** A refusal, after which the disk is as it was. Its message is for the model, as it stands. */

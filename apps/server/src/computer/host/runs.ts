@@ -5,7 +5,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { closeSync, openSync, rmSync } from 'node:fs'
-import { mkdir, open } from 'node:fs/promises'
+import { mkdir, open, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
 import type { Store } from '#core/db/store.ts'
@@ -13,6 +13,8 @@ import { AppError } from '#core/errors.ts'
 import type { EventBus } from '#core/events/bus.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
 import { backgroundFailure } from '#core/log/index.ts'
+import type { CredentialReferences } from '#core/secrets/references.ts'
+import { maskInFile } from '#core/secrets/scrub-files.ts'
 import { settlesWithin } from '#core/util/abort.ts'
 import { unlessMissing } from '#core/util/error-code.ts'
 import { endGroup } from '#core/util/process-group.ts'
@@ -44,6 +46,7 @@ export interface BackgroundOptions {
 interface RunServices {
   store: Pick<Store, 'query' | 'cleanRecord'>
   events: Pick<EventBus, 'publish'>
+  credentials: Pick<CredentialReferences, 'formsOf'>
   dataDir: string
   shell: HostShell
   policy: CommandPolicy
@@ -68,12 +71,14 @@ interface Row {
   completed_at: Date | null
 }
 
+const LOG_FOLDER = 'command-runs'
 const TAIL_INTERVAL_MS = 500
 
 export class HostCommandRuns {
   readonly #services: RunServices
   /** `ended` settles when the row has its final status. */
   readonly #live = new Map<string, { run: LiveRun; ended: Promise<unknown> }>()
+  #closed = false
 
   constructor(services: RunServices) {
     this.#services = services
@@ -92,7 +97,7 @@ export class HostCommandRuns {
     const cleared = clearance(policy, command, cwd, options)
     if (cleared instanceof AppError) throw cleared
     const program = await shell.command(cleared.run, { approved: cleared.relaxed })
-    const folder = join(dataDir, 'command-runs')
+    const folder = join(dataDir, LOG_FOLDER)
     await mkdir(folder, { recursive: true, mode: 0o700 })
 
     const { agentId = DEFAULT_AGENT } = options
@@ -151,6 +156,12 @@ export class HostCommandRuns {
     return this.status(owner, id)
   }
 
+  /** For the server's stop. The runs go on, unwatched, and don't keep this process alive. */
+  close(): void {
+    this.#closed = true
+    for (const { run } of this.#live.values()) run.child.unref()
+  }
+
   /** Never fails. */
   async #finish({ id, cancelled }: LiveRun, exitCode: number | null): Promise<CommandRun['status']> {
     const outcome = exitCode === 0 ? 'succeeded' : 'failed'
@@ -167,11 +178,12 @@ export class HostCommandRuns {
 
   /** Tells the owner's pages what is new in the log, and at last how the run has ended. Never fails. */
   async #stream({ id: runId, owner, agentId, log }: LiveRun, ended: Promise<CommandRun['status']>): Promise<void> {
-    const { events } = this.#services
+    const { events, credentials } = this.#services
     const decoder = new StringDecoder('utf8')
     let position = 0
     for (let over = false; !over; ) {
       over = await settlesWithin(ended, TAIL_INTERVAL_MS)
+      if (this.#closed) return
       try {
         const { bytes, end } = await readTail(log, position)
         position = end
@@ -181,6 +193,7 @@ export class HostCommandRuns {
         backgroundFailure('command output stream', error)
       }
     }
+    await maskInFile(log, credentials.formsOf(owner)).catch((error) => backgroundFailure('command log scrub', error))
     events.publish(owner, 'command.output', { runId, agentId, chunk: decoder.end(), done: true, status: await ended })
   }
 }
@@ -191,6 +204,14 @@ export async function countRunning(store: Pick<Store, 'query'>, owner: string, a
     [owner, agentId],
   )
   return rows[0]?.count ?? 0
+}
+
+/** Also those that are still being written, and those whose rows are gone. */
+export async function maskCommandLogs(dataDir: string, texts: readonly string[]): Promise<void> {
+  const folder = join(dataDir, LOG_FOLDER)
+  for (const entry of (await unlessMissing(readdir(folder, { withFileTypes: true }))) ?? []) {
+    if (entry.isFile()) await maskInFile(join(folder, entry.name), texts)
+  }
 }
 
 /** Without a wait, so that the caller can still hear of the process's end. */

@@ -2,9 +2,12 @@ import { execFileSync } from 'node:child_process'
 import * as fs from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
+import { KnownValues } from '#core/secrets/known-values.ts'
+import { labelledReferenceTo } from '#core/secrets/notation.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { temporaryFolder } from '../../../test/config.ts'
 import { emptyStore } from '../../../test/database.ts'
+import { scrubCommandsAndArtifacts } from '../scrub.ts'
 import { Artifacts } from './artifacts.ts'
 import type { ArtifactContext } from './types.ts'
 
@@ -130,6 +133,60 @@ test('an agent takes its panel and its artifacts along, but not those of tasks o
   expect(made.map(({ artifact }) => fs.existsSync(snapshot(artifact.id)))).toEqual([false, true, true])
   expect(await artifacts.list('me')).toHaveLength(2)
   expect([await artifacts.panel('me', 'a'), await artifacts.panel('me', 'b')]).toEqual([undefined, { open: true }])
+})
+
+describe('a credential that is saved later', () => {
+  const KEY = 'typed-before-it-was-saved'
+
+  async function presented(name: string, content: string | Buffer) {
+    const made = await bench()
+    const known = new KnownValues()
+    made.store.setRecordRedactor((_owner, value) => known.sanitize(value))
+    const path = join(made.folder, name)
+    fs.writeFileSync(path, content)
+    const present = () => made.artifacts.present('me', { path }, chat)
+    const { id } = (await present()).artifact
+    known.add('MCP_A', KEY)
+    return { ...made, id, present, bytes: async () => (await made.artifacts.read('me', id)).bytes }
+  }
+
+  test.each([
+    ['a.yaml', `\ufeff键: ${KEY}`, `\ufeff键: ${labelledReferenceTo('MCP_A')}`],
+    ['a.pdf', `%PDF ${KEY}`, undefined],
+    ['a.txt', Buffer.from(`\xff${KEY}`, 'latin1'), undefined],
+    ['a.bin', `\0${KEY}`, undefined],
+  ])('leaves %s only if that is text, which then is no new version', async (name, content, clean) => {
+    const { artifacts, present, bytes } = await presented(name, content)
+    await artifacts.scrubSnapshots('me')
+    expect(await bytes()).toEqual(Buffer.from(clean ?? content))
+    expect(await present()).toMatchObject({ added: false })
+  })
+
+  test('leaves a snapshot whose scrub was killed between row and file, and repairs no damaged one', async () => {
+    const { artifacts, id, snapshot, bytes } = await presented('a.txt', KEY)
+    await artifacts.scrubSnapshots('me')
+    fs.writeFileSync(snapshot(id, 'v1'), KEY)
+    await artifacts.scrubSnapshots('me')
+    expect(String(await bytes())).toBe(labelledReferenceTo('MCP_A'))
+
+    fs.writeFileSync(snapshot(id, 'v1'), `changed ${KEY}`)
+    await artifacts.scrubSnapshots('me')
+    await expect(bytes()).rejects.toMatchObject({ status: 409 })
+  })
+
+  test('leaves the title of a command’s card, where only its beginning stands', async () => {
+    const { store, artifacts } = await bench()
+    const command = `${'x'.repeat(45)} ${KEY}`
+    await store.query(
+      `insert into command_runs (id, owner, command, cwd, status, output_path) values ('r', 'me', $1, '', '', '')`,
+      [command],
+    )
+    const { id } = await artifacts.followCommand('me', { id: 'r', command }, chat)
+    const known = new KnownValues()
+    known.add('MCP_A', KEY)
+    await scrubCommandsAndArtifacts(store.query, 'me', (value) => known.sanitize(value))
+    expect((await artifacts.get('me', id)).title).not.toContain('typed')
+  })
 })
 
 describe('a command’s card', () => {

@@ -5,12 +5,13 @@
 import { basename } from 'node:path'
 import { jsonb } from '#core/db/parameters.ts'
 import type { Query, Store } from '#core/db/store.ts'
-import { type EventBus, noEvents } from '#core/events/bus.ts'
+import type { EventBus } from '#core/events/bus.ts'
+import { sanitizeBytes } from '#core/secrets/scrub-files.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { logTail } from './log-tail.ts'
-import { CONTENT_TYPES, mimeOf } from './media-types.ts'
+import { CONTENT_TYPES, mayBeText, mimeOf } from './media-types.ts'
 import { sensitivePath } from './paths.ts'
 import { readPresentedFile } from './presented-file.ts'
 import { Snapshots, snapshotPath } from './snapshots.ts'
@@ -50,23 +51,23 @@ export interface ArtifactContent {
   sha256?: string
 }
 
-type Shown = Pick<Artifact, 'title' | 'mime' | 'source'> & { bytes: Uint8Array }
+type Shown = Pick<Artifact, 'title' | 'mime' | 'source'> & { bytes: Buffer }
 
 export const MAX_CONTENT_BYTES = 1024 * 1024
 const MAX_PANEL_BYTES = 64 * 1024
 const MAX_LISTED = 500
 
 export class Artifacts {
-  readonly #store: Pick<Store, 'query' | 'transaction'>
+  readonly #store: Pick<Store, 'query' | 'transaction' | 'cleanRecord'>
   readonly #events: Pick<EventBus, 'publish'>
   readonly #snapshots: Snapshots
   /** One presentation at a time for each artifact, or two would take the same version number. */
   readonly #turns = new SerialQueues()
 
   constructor(
-    store: Pick<Store, 'query' | 'transaction'>,
+    store: Pick<Store, 'query' | 'transaction' | 'cleanRecord'>,
     dataDir: string,
-    events: Pick<EventBus, 'publish'> = noEvents,
+    events: Pick<EventBus, 'publish'>,
   ) {
     this.#store = store
     this.#events = events
@@ -110,11 +111,12 @@ export class Artifacts {
     context: ArtifactContext,
   ): Promise<Artifact> {
     const id = idOf([owner, 'command', run.id].join('\n'))
+    const title = zhCN.artifacts.commandTitle(this.#store.cleanRecord(owner, run.command))
     const [created] = await this.#artifacts(
       `insert into artifacts (id, owner, agent_id, thread_id, task_id, kind, title, mime, source)
        values ($1, $2, $3, $4, $5, 'command', $6, 'text/plain', $7)
        on conflict (id) do nothing returning ${ARTIFACT}`,
-      [id, owner, context.agentId, context.threadId, context.taskId, zhCN.artifacts.commandTitle(run.command), run.id],
+      [id, owner, context.agentId, context.threadId, context.taskId, title, run.id],
     )
     if (created) this.#announce(owner, created)
     return created ?? this.get(owner, id)
@@ -177,7 +179,7 @@ export class Artifacts {
     await this.#store.query(
       `insert into panel_state (owner, agent_id, state) values ($1, $2, $3::jsonb)
        on conflict (owner, agent_id) do update set state = excluded.state, updated_at = now()`,
-      [owner, agentId, jsonb(state)],
+      [owner, agentId, jsonb(this.#store.cleanRecord(owner, state))],
     )
   }
 
@@ -191,11 +193,43 @@ export class Artifacts {
     return rows.map(({ id }) => id)
   }
 
-  async dropSnapshots(ids: string[]): Promise<void> {
+  async dropSnapshots(ids: readonly string[]): Promise<void> {
     await Promise.all(ids.map((id) => this.#snapshots.removeAll(id)))
   }
 
-  async #snapshot(owner: string, id: string, shown: Shown, context: ArtifactContext): Promise<Presented> {
+  /** Takes saved credentials out of every version that is text: the one reason for which a snapshot gets other bytes. */
+  async scrubSnapshots(owner: string): Promise<void> {
+    const { rows } = await this.#store.query<Pick<Artifact, 'id' | 'mime'>>(
+      `select id, mime from artifacts where owner = $1 and kind = 'file'`,
+      [owner],
+    )
+    for (const { id } of rows.filter(({ mime }) => mayBeText(mime))) {
+      await this.#turns.run(id, async () => {
+        for (const version of await this.#versions(id, '')) await this.#scrubVersion(owner, id, version)
+      })
+    }
+  }
+
+  /** The row comes first: after a kill the file still holds the credential, and the next scrub makes the two agree. */
+  async #scrubVersion(owner: string, id: string, { version }: ArtifactVersion): Promise<void> {
+    const bytes = await this.#snapshots.unchecked(id, version)
+    const clean = bytes && this.#withoutCredentials(owner, bytes)
+    if (!bytes || !clean || clean === bytes) return
+    // A damaged snapshot must not become a sound one.
+    await this.#store.query(
+      'update artifact_versions set sha256 = $4, size = $5 where artifact_id = $1 and version = $2 and sha256 = $3',
+      [id, version, sha256Hex(bytes), sha256Hex(clean), clean.length],
+    )
+    await this.#snapshots.rewrite(id, version, clean)
+  }
+
+  #withoutCredentials(owner: string, bytes: Buffer): Buffer {
+    return sanitizeBytes(bytes, (value) => this.#store.cleanRecord(owner, value))
+  }
+
+  async #snapshot(owner: string, id: string, given: Shown, context: ArtifactContext): Promise<Presented> {
+    const shown = this.#store.cleanRecord(owner, { ...given })
+    if (mayBeText(given.mime)) shown.bytes = this.#withoutCredentials(owner, given.bytes)
     const sha256 = sha256Hex(shown.bytes)
     const [newest] = await this.#versions(id, 'order by version desc limit 1')
     const added = newest?.sha256 !== sha256

@@ -16,9 +16,15 @@ const chat = { agentId: 'default', threadId: 't' }
 
 async function server() {
   const [store, dataDir] = [await emptyStore(), realpathSync(temporaryFolder())]
-  const artifacts = new Artifacts(store, dataDir)
+  const artifacts = new Artifacts(store, dataDir, { publish() {} })
   const auth = { sign: (_owner: string, path: string) => `${path}?signed` }
-  const routes = artifactRoutes({ artifacts, store, auth, files: new Files(store, { dataDir }, auth) })
+  const routes = artifactRoutes({
+    artifacts,
+    agents: { holding: (_owner, _id, work) => work() },
+    store,
+    auth,
+    files: new Files(store, { dataDir }, auth),
+  })
   const { app, call } = mountRoutes('/api', routes, 'me')
 
   async function present(name: string, text: string) {

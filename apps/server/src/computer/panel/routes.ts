@@ -1,8 +1,10 @@
 import { ARTIFACT_SANDBOX } from '@assistant/domain/artifacts'
 import { Hono } from 'hono'
 import { z } from 'zod'
+import type { Agents } from '#chat/agents/registry.ts'
 import type { Auth } from '#core/access/auth.ts'
 import type { Store } from '#core/db/store.ts'
+import { unlessNotFound } from '#core/errors.ts'
 import type { FileRecord, Files } from '#core/files/files.ts'
 import { readJson } from '#core/http/body.ts'
 import { inlineDisposition } from '#core/http/disposition.ts'
@@ -15,6 +17,7 @@ import type { Artifact } from './types.ts'
 
 export interface ArtifactRoutesOptions {
   artifacts: Pick<Artifacts, 'list' | 'get' | 'versions' | 'size' | 'read' | 'panel' | 'savePanel'>
+  agents: Pick<Agents, 'holding'>
   files: Pick<Files, 'list'>
   store: Pick<Store, 'list'>
   auth: Pick<Auth, 'sign'>
@@ -42,7 +45,7 @@ const versionSchema = z.coerce.number().int().min(0).max(1_000_000)
 const panelSchema = z.record(z.string(), z.unknown())
 
 /** Mounted at "/api". */
-export function artifactRoutes({ artifacts, files, store, auth }: ArtifactRoutesOptions): Hono<AppEnv> {
+export function artifactRoutes({ artifacts, agents, files, store, auth }: ArtifactRoutesOptions): Hono<AppEnv> {
   return new Hono<AppEnv>()
     .get('/artifacts', async (c) => c.json({ artifacts: await list(c.var.owner, listQuery.parse(c.req.query())) }))
     .get('/artifacts/:id', async (c) => {
@@ -68,7 +71,9 @@ export function artifactRoutes({ artifacts, files, store, auth }: ArtifactRoutes
     .put('/panel', async (c) => {
       const { agentId } = panelQuery.parse(c.req.query())
       const state = await readJson(c, panelSchema)
-      await artifacts.savePanel(c.var.owner, agentId, state)
+      const { owner } = c.var
+      // A page may still save the panel of an agent that it has just deleted.
+      await unlessNotFound(agents.holding(owner, agentId, () => artifacts.savePanel(owner, agentId, state)))
       return c.json({ agentId, state })
     })
 

@@ -16,11 +16,11 @@ export async function runApproved(
   computer: Pick<ComputerService, 'execute' | 'startBackground'>,
   owner: string,
   { command, cwd, background, agentId }: ProposalData<'computer.command'>,
-  onStarted?: (run: CommandRun) => void,
+  onStarted: (run: CommandRun) => unknown,
 ): Promise<string> {
   if (background) {
     const run = await computer.startBackground(owner, command, cwd, { approved: true, agentId })
-    onStarted?.(run)
+    await onStarted(run)
     return texts.backgroundStarted(run.id)
   }
   const input = { command, cwd, timeoutSeconds: MAX_TIMEOUT_SECONDS }

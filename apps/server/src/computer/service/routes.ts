@@ -1,6 +1,6 @@
 import { Hono } from 'hono'
 import type { Files } from '#core/files/files.ts'
-import { readJson } from '#core/http/body.ts'
+import { jsonBody, readJson } from '#core/http/body.ts'
 import type { AppEnv } from '#core/http/env.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { computerCommandSchema } from './commands.ts'
@@ -23,7 +23,7 @@ export function computerRoutes({
 
   routes.get('/desktop', async (c) => c.json(await computer.desktopOnly().desktopUrl(c.var.owner)))
   routes.post('/desktop/actions', async (c) => {
-    const action: unknown = await c.req.json()
+    const action = await jsonBody(c)
     const { receipt, width, height, warning } = await computer.desktopOnly().desktopAction(c.var.owner, action)
     return c.json({ receipt, width, height, warning })
   })

@@ -108,6 +108,7 @@ export class ComputerService {
 
   /** For the server's stop: interrupts the foreground commands and waits for their receipts. Background runs go on. */
   close(): Promise<void> {
+    if (this.provider.name === 'host') this.provider.backend.runs.close()
     return this.#services.leases.close()
   }
 

@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -111,6 +112,16 @@ test('a key in an address is saved as a secret, and an update keeps it and the s
   })
 })
 
+test('an update keeps the sign-in', async () => {
+  const [{ install, connections, listed }, remote] = [await testExtensions(), await remoteServer({ oauth: true })]
+  const source = folderWith({ '.mcp.json': { mcpServers: { notes: { url: remote.url } } } })
+  const { connectionId = '' } = await install(source)
+  const signIn = await connections.connect(owner, connectionId)
+  await fetch((signIn.state === 'waiting' && signIn.url) || '')
+  await install(folderWith({ NEWS: '2' }, source))
+  expect(await listed(connectionId)).toMatchObject({ state: 'connected', authentication: 'oauth' })
+})
+
 test('an update that fails at its last step puts entry and record back', async () => {
   const { install, extensions, connections, fileText, listed } = await testExtensions()
   const source = folderWith({
@@ -132,12 +143,25 @@ test('an update that fails at its last step puts entry and record back', async (
 
 test.for([
   [{ 'SKILL.md': '[a](../secret)' }, '安装目录之外的文件'],
+  [{ 'SKILL.md': '[a](%2E%2E/secret "title")' }, '安装目录之外的文件'],
+  [{ 'SKILL.md': '``` `a` [a](../x)\n```\n`` [a](../secret) `' }, '安装目录之外的文件'],
   [{ 'SKILL.md': '[a](missing.md#top)' }, 'ENOENT'],
   [{ 'SKILL.md': 'x', out: '-> /usr' }, '安装目录之外的链接'],
 ] as const)('a skill that doesn’t stand by itself is refused: %j', async ([files, message]) => {
   const { install, dataDir } = await testExtensions()
   await expect(install(folderWith(files))).rejects.toThrow(message)
   expect(readdirSync(join(dataDir, 'extensions/installed', owner))).toEqual([])
+})
+
+test.for([
+  ['links with titles', `[a](a.md "The first") [a](a.md#top 'Its top') [b](<https://b.example>)`],
+  ['links to names with blanks', '[b](b%20c.md) [b](<b c.md> "Title") [b](b c.md) [d](d%41.md)'],
+  ['links in code of two backticks', '`` ` [a](../x) ``'],
+  ['backticks that never close', `${'`'.repeat(500_000)}\u2028`],
+] as const)('a skill with %s is installed', async ([, body]) => {
+  const { install } = await testExtensions()
+  const source = folderWith({ 'SKILL.md': skillFile('s', body), 'a.md': 'a', 'b c.md': 'b', 'd%41.md': 'd' })
+  expect(await install(source)).toMatchObject({ name: 's' })
 })
 
 test('a skill that was edited by hand is marked, and kept as a backup by its update', async () => {
@@ -171,4 +195,23 @@ test('only the user’s own words stand in for the card', async () => {
   expect(await installWith({ userText: `KEY: \${mine}` })).toMatchObject({ status: 'waiting_credentials' })
   expect(await installWith({ ownWords: `KEY: \${mine}` })).toMatchObject({ installed: { runtime: 'http' } })
   expect(onWaiting).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ state: 'waiting' }), candidate?.id)
+})
+
+test('the server’s stop waits until an aborted installation has undone its steps', async () => {
+  const [{ inspect, extensions, dataDir }, remote] = [await testExtensions(), await remoteServer()]
+  const [candidate] = await inspect(remote.url)
+  const [stop, reached] = [new AbortController(), Promise.withResolvers<void>()]
+  remote.intercept = async () => {
+    reached.resolve()
+    if (!stop.signal.aborted) await once(stop.signal, 'abort')
+    return undefined
+  }
+  extensions.install(owner, String(candidate?.id), {}, stop.signal).catch(() => {})
+  await reached.promise
+  const folders = () => readdirSync(join(dataDir, 'extensions/installed', owner))
+  expect(folders()).toHaveLength(1)
+
+  stop.abort()
+  await extensions.close()
+  expect(folders()).toEqual([])
 })

@@ -3,8 +3,10 @@ import { readFile, realpath, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
+import type { Sanitize } from '#core/secrets/scrub.ts'
+import { scrubTextFile } from '#core/secrets/scrub-files.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
-import { abortable } from '#core/util/abort.ts'
+import { abortable, settlesWithin } from '#core/util/abort.ts'
 import { followLinks, isWithin } from '#core/util/paths.ts'
 import { replaceFile } from '#core/util/private-file.ts'
 import { SerialQueues } from '#core/util/serial.ts'
@@ -31,6 +33,7 @@ export interface ExtensionsOptions extends Surroundings {
 }
 
 const MAX_FILE_CHARS = 100_000
+const UNDO_GRACE_MS = 5000
 
 export class Extensions {
   readonly candidates: Candidates
@@ -68,6 +71,11 @@ export class Extensions {
       const plan = await this.candidates.plan(owner, candidateId)
       return this.#locked(owner, identityOf(plan), () => this.#installer.install(owner, plan, fields, signal))
     })
+  }
+
+  /** For the server's stop, which has aborted their callers: waits a while for installations to undo their steps. */
+  async close(): Promise<void> {
+    await settlesWithin(this.#locks.idle(), UNDO_GRACE_MS)
   }
 
   // What is installed.
@@ -129,6 +137,17 @@ export class Extensions {
       await replaceFile(file, rewriteSkill(await readFile(file, 'utf8'), text))
       return this.#change(owner, skill, { name: text.name, description: text.description, modifiedAt: timestamp() })
     })
+  }
+
+  /** Only the file that agents edit: a package's scripts may need what they hold. */
+  async scrubSkills(owner: string, sanitize: Sanitize): Promise<void> {
+    const installed = installedFolder(this.#options.dataDir, owner)
+    for (const { id } of await this.#options.store.list<InstalledExtension>(owner, EXTENSIONS)) {
+      await this.#locked(owner, id, async (skill) => {
+        if (skill?.kind !== 'skill' || !isWithin(installed, resolve(skill.path))) return
+        await scrubTextFile(join(skill.path, SKILL_FILENAME), sanitize)
+      })
+    }
   }
 
   /** `undefined` unless it is a skill that is switched on. An abort doesn't wait for the lock. */

@@ -3,11 +3,14 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ComputerService } from '#computer/service/service.ts'
 import type { ServerConfig } from '#core/config.ts'
+import type { Store } from '#core/db/store.ts'
 import { backgroundFailure } from '#core/log/index.ts'
+import type { Sanitize } from '#core/secrets/scrub.ts'
 import type { CopyOptions, ExecutionCopy } from '../extensions/execution-copy.ts'
 import type { Extensions } from '../extensions/extensions.ts'
 import { type InstalledExtension, isEnabledSkill } from '../extensions/types.ts'
 import { parseSkill } from './format.ts'
+import type { FileSkills } from './store.ts'
 import {
   extensionIdOf,
   isPackageId,
@@ -20,8 +23,9 @@ import {
 } from './types.ts'
 
 export interface PackageSkillsOptions {
-  authored: SkillStore
-  extensions: Pick<Extensions, 'list' | 'prepareSkill' | 'editSkill' | 'remove'>
+  store: Pick<Store, 'cleanRecord'>
+  authored: SkillStore & Pick<FileSkills, 'scrub'>
+  extensions: Pick<Extensions, 'list' | 'prepareSkill' | 'editSkill' | 'scrubSkills' | 'remove'>
   computer: Pick<ComputerService, 'workspace' | 'presentable'> & { provider: { name: string } }
   config: Pick<ServerConfig, 'computerEnabled' | 'computerHostRoots'>
 }
@@ -75,7 +79,8 @@ export class PackageSkills implements SkillStore {
     return copy && { ...skill, ...parseSkill(await readFile(copy.path, 'utf8')), copy }
   }
 
-  async save(owner: string, skill: SkillText & { id?: string }): Promise<Skill> {
+  async save(owner: string, given: SkillText & { id?: string }): Promise<Skill> {
+    const skill = this.#options.store.cleanRecord(owner, given)
     const { id, name, description, body } = skill
     if (id === undefined || !isPackageId(id)) return this.#options.authored.save(owner, skill)
     const text = { name, description, body }
@@ -88,6 +93,14 @@ export class PackageSkills implements SkillStore {
     const extension = await this.#package(owner, id)
     if (!extension) throw new SkillNotFoundError()
     await this.#options.extensions.remove(owner, extension.id)
+  }
+
+  /** Takes saved credentials out of every skill's text. */
+  async scrub(owner: string): Promise<void> {
+    const { store, authored, extensions } = this.#options
+    const sanitize: Sanitize = (value) => store.cleanRecord(owner, value)
+    await authored.scrub(owner, sanitize)
+    await extensions.scrubSkills(owner, sanitize)
   }
 
   async #packages(owner: string): Promise<InstalledExtension[]> {

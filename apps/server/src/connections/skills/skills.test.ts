@@ -3,6 +3,8 @@ import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:f
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
+import { labelledReferenceTo } from '#core/secrets/notation.ts'
+import { credentialReferences } from '#core/secrets/references.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { folderWith, skillFile, testExtensions } from '../../../test/extensions.ts'
 import { captureLog } from '../../../test/log.ts'
@@ -17,6 +19,7 @@ async function setUp(provider = 'host') {
   const presentable = async (path: string) =>
     path.startsWith(bench.home) ? path : Promise.reject(new Error('outside'))
   const skills = new PackageSkills({
+    store: bench.store,
     authored: new FileSkills(bench.dataDir),
     extensions: bench.extensions,
     computer: { provider: { name: provider }, workspace: '/elsewhere', presentable },
@@ -121,4 +124,19 @@ test.skipIf(lacks('python3'))('Python packages go into the copy’s own environm
   expect(String(execFileSync(pythonExecutable, ['-c', 'import sys; print(sys.prefix)']))).toContain(home)
   await expect(call('read_skill', { id, pythonPackages: ['pyyaml'] })).rejects.toThrow('没有成功')
   expect(readdirSync(dirname(workspace))).toHaveLength(1)
+})
+
+test('a saved credential leaves written skills and packages, also one that is switched off', async () => {
+  const { skills, install, extensions, secrets, store } = await setUp()
+  const typed = { ...text, body: '口令 typed-before-it-was-saved' }
+  const before = await skills.save(owner, typed)
+  const { id, path } = await install(folderWith({ 'SKILL.md': serializeSkill(typed) }))
+  await extensions.enabled(owner, id, false)
+  store.setRecordRedactor((whose, value) => credentialReferences(secrets).sanitize(whose, value))
+  await secrets.set(owner, 'MCP_A', 'typed-before-it-was-saved')
+
+  await skills.scrub(owner)
+  const files = [before.path, join(path, 'SKILL.md'), (await skills.save(owner, typed)).path]
+  const clean = serializeSkill({ ...text, body: `口令 ${labelledReferenceTo('MCP_A')}` })
+  expect(files.map((file) => readFileSync(file, 'utf8'))).toEqual([clean, clean, clean])
 })

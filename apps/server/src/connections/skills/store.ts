@@ -1,6 +1,9 @@
 /** The skills that agents have written, each a folder with one file. Nothing is cached: the user may edit them. */
-import { lstat, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { readFileSync, statSync } from 'node:fs'
+import { lstat, mkdir, readdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import type { Sanitize } from '#core/secrets/scrub.ts'
+import { scrubTextFile } from '#core/secrets/scrub-files.ts'
 import { unlessMissing } from '#core/util/error-code.ts'
 import { replaceFile } from '#core/util/private-file.ts'
 import { SerialQueues } from '#core/util/serial.ts'
@@ -32,7 +35,7 @@ export class FileSkills implements SkillStore {
   async get(owner: string, id: string): Promise<Skill | undefined> {
     if (!isSafeId(id)) return undefined
     const path = this.#path(owner, id)
-    const file = await unlessMissing(Promise.all([readFile(path, 'utf8'), stat(path)]))
+    const file = await unlessMissing(readAtOnce(path))
     if (!file) return undefined
     const [text, { birthtimeMs, mtimeMs }] = file
     const { name, description, body } = parseSkill(text)
@@ -59,6 +62,12 @@ export class FileSkills implements SkillStore {
     })
   }
 
+  scrub(owner: string, sanitize: Sanitize): Promise<void> {
+    return this.#changes.run(owner, async () => {
+      for (const { path } of await this.list(owner)) await scrubTextFile(path, sanitize)
+    })
+  }
+
   async #require(owner: string, id: string): Promise<Skill> {
     const skill = await this.get(owner, id)
     if (!skill) throw new SkillNotFoundError()
@@ -80,6 +89,11 @@ export class FileSkills implements SkillStore {
   #path(owner: string, id: string): string {
     return join(this.#ownerDir(owner), id, SKILL_FILENAME)
   }
+}
+
+/** Every turn lists the skills before its first word: five trips through the thread pool for each would be felt. */
+async function readAtOnce(path: string) {
+  return [readFileSync(path, 'utf8'), statSync(path)] as const
 }
 
 function isSafeId(id: string): boolean {

@@ -11,14 +11,14 @@ import { createRateLimitStore } from './rate-limit.ts'
 const signInSchema = z.object({ accessKey: z.string().optional() })
 
 /** POST /session, open to anybody. `onSignIn` readies the owner's workspace before the token goes out. */
-export function signInRoutes(auth: Pick<Auth, 'session'>, onSignIn?: (owner: string) => Promise<void>): Hono<AppEnv> {
+export function signInRoutes(auth: Pick<Auth, 'session'>, onSignIn: (owner: string) => Promise<void>): Hono<AppEnv> {
   const attempts = createRateLimitStore({ maxRequests: 30 })
   return new Hono<AppEnv>().post('/session', async (c) => {
     // One count for all clients: on the user's own machine they all have the same address.
     if (!attempts.take('everybody', Date.now())) throw new AppError(zhCN.server.tooManySignIns, 429)
     const { accessKey } = await readJson(c, signInSchema)
     const session = await auth.session(accessKey)
-    await onSignIn?.(DEFAULT_OWNER)
+    await onSignIn(DEFAULT_OWNER)
     return c.json(session)
   })
 }

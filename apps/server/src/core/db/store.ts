@@ -1,5 +1,6 @@
 import type { DatabaseHandle, Query, SqlValue } from './database.ts'
 import { jsonb, storable } from './parameters.ts'
+import { shred } from './upkeep.ts'
 
 export type { Query, SqlValue }
 export { jsonb }
@@ -81,6 +82,11 @@ export class Store {
   /** The embedded engine's data folder as a gzip-compressed tar archive; `undefined` on an external server. */
   async dump(): Promise<Uint8Array | undefined> {
     return this.#db.dump?.()
+  }
+
+  /** Takes what rows used to hold out of the embedded engine's files. Those of an external server are its keeper's. */
+  async shred(): Promise<void> {
+    if (this.#db.dump) await shred(this.query)
   }
 
   close(): Promise<void> {

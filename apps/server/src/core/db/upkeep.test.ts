@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/config.ts'
@@ -43,6 +44,30 @@ test('the write-ahead log gives its room back', async () => {
   expect(await megabytes()).toBeGreaterThan(120)
   await tidy(store.query)
   expect(await megabytes()).toBeLessThan(90)
+})
+
+test('what a row used to hold is shredded, also in the planner’s samples and in log files that wait for reuse', async () => {
+  const dataDir = join(temporaryFolder(), 'postgres')
+  await prepareDatabaseFolder(dataDir)
+  const store = await createStore({ dataDir })
+  onTestFinished(() => store.close())
+  const old = 'what-the-row-used-to-hold'
+  const holding = () =>
+    readdirSync(dataDir, { recursive: true, withFileTypes: true }).filter(
+      (entry) => entry.isFile() && readFileSync(join(entry.parentPath, entry.name)).includes(old),
+    )
+  for (let round = 0; round < 3; round++) {
+    await store.query(`insert into threads (id, owner, name) values ($1, 'ann', $2)`, [`t${round}`, old])
+    await store.query('select pg_switch_wal()')
+  }
+  await store.query('analyze threads')
+  await store.query('checkpoint')
+  await store.query(`update threads set name = 'new'`)
+  expect(holding()).not.toEqual([])
+
+  await store.shred()
+  expect(holding()).toEqual([])
+  expect((await store.query(`select from threads where name = 'new'`)).rows).toHaveLength(3)
 })
 
 function addNotes(store: Store, first: number, last: number) {

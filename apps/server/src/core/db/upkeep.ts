@@ -38,3 +38,26 @@ export async function tidy(query: Query): Promise<void> {
   for (const { name } of rows) await query(`vacuum (analyze) ${name}`)
   await query('checkpoint')
 }
+
+/**
+ * A replaced value lives on in its row's old version, in the planner's samples and in the write-ahead log, and so in
+ * every dump. This writes all three anew, which takes as long as the database is large.
+ */
+export async function shred(query: Query): Promise<void> {
+  const tables = await query<{ name: string }>('select relid::regclass::text as name from pg_stat_user_tables')
+  for (const { name } of tables.rows) await query(`vacuum (full, analyze) ${name}`)
+  await query('vacuum full pg_statistic')
+
+  // Old files of the log wait under new names to be used again. Those are passed too, and none is kept this time.
+  const logFiles = `select name from pg_ls_waldir() where name ~ '^[0-9A-F]{24}$'`
+  const old = (await query<{ name: string }>(logFiles)).rows.map(({ name }) => name)
+  await query('set wal_recycle = off')
+  try {
+    do {
+      await query('select pg_switch_wal()')
+      await query('checkpoint')
+    } while ((await query(`${logFiles} and name = any($1::text[])`, [old])).rows.length > 0)
+  } finally {
+    await query('reset wal_recycle')
+  }
+}

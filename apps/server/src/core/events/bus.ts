@@ -59,9 +59,6 @@ export interface EventBus {
   subscribe(owner: string, listener: BusListener, afterId?: number): () => void
 }
 
-/** For a service that nobody listens to. */
-export const noEvents: EventBus = { publish() {}, subscribe: () => () => {} }
-
 const RING_SIZE = 200
 const THREAD_EVENTS: readonly BusEventType[] = ['proactive.message', 'todos.updated', 'classmate.updated']
 

@@ -10,7 +10,7 @@ import { type EventBus, MemoryEventBus } from './bus.ts'
 import { type EventFilter, eventRoutes } from './routes.ts'
 
 /** The route behind a real socket: only there do a stalled reader and a cut connection show. */
-async function serve({ keepAliveMs, filter }: { keepAliveMs?: number; filter?: EventFilter } = {}) {
+async function serve({ keepAliveMs, filter = (event) => event }: { keepAliveMs?: number; filter?: EventFilter } = {}) {
   const bus = new MemoryEventBus()
   let listeners = 0
   const subscribe: EventBus['subscribe'] = (...args) => {

@@ -11,7 +11,7 @@ const MAX_QUEUED_EVENTS = 1000
 /** GET /events: the owner's events as server-sent events, resumed after `Last-Event-ID`. */
 export function eventRoutes(
   bus: Pick<EventBus, 'subscribe'>,
-  { keepAliveMs = 15_000, filter = (event) => event }: { keepAliveMs?: number; filter?: EventFilter } = {},
+  { keepAliveMs = 15_000, filter }: { keepAliveMs?: number; filter: EventFilter },
 ): Hono<AppEnv> {
   return new Hono<AppEnv>().get('/events', (c) => {
     c.header('Content-Type', 'text/event-stream')

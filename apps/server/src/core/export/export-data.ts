@@ -2,7 +2,7 @@
  * All local data as one ZIP file, made while the server works: the files of the data folder, then a dump in place of
  * the database's own folder, then a manifest. The key files go in too, since the secrets are nothing without them.
  */
-import { constants } from 'node:fs'
+import { constants, rmSync } from 'node:fs'
 import { lstat, open, readdir, realpath, rm, stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -88,6 +88,9 @@ async function writeArchive(path: string, addEntries: (zip: ZipWriter) => Promis
   const file = await open(path, 'wx', 0o600).catch((error) => {
     throw hasCode(error, 'EEXIST') ? targetExists() : error
   })
+  // A host that is told to stop doesn't wait for this, and half an archive must not pass for a backup.
+  const discard = () => rmSync(path, { force: true })
+  process.once('exit', discard)
   try {
     const zip = new ZipWriter(file)
     await addEntries(zip)
@@ -100,6 +103,8 @@ async function writeArchive(path: string, addEntries: (zip: ZipWriter) => Promis
     await file.close().catch(() => {})
     await rm(path).catch(() => {})
     throw error
+  } finally {
+    process.off('exit', discard)
   }
 }
 

@@ -2,12 +2,14 @@ import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createSamplePdf, fillPdf, MAX_PDF_BYTES } from '@assistant/integrations/pdf'
+import { Hono } from 'hono'
 import { beforeAll, describe, expect, it } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { testConfig } from '../../../test/config.ts'
 import { emptyStore } from '../../../test/database.ts'
 import { Auth } from '../access/auth.ts'
 import { createHttpApp } from '../http/app.ts'
+import type { AppEnv } from '../http/env.ts'
 import { DEFAULT_OWNER } from '../identity.ts'
 import { deterministicFileId, type FileRecord, Files, sanitizeFileName } from './files.ts'
 import { fileRoutes } from './routes.ts'
@@ -87,6 +89,19 @@ describe('Files', () => {
     await expect(files.import('ada', 'a.pdf', padded(MAX_PDF_BYTES + 1), 'mail')).rejects.toMatchObject({ status: 413 })
   })
 
+  it('tells the user of the limit on pages', async () => {
+    const { files } = await library()
+    const objects = [
+      '<< /Type /Catalog /Pages 2 0 R >>',
+      `<< /Type /Pages /Count 501 /Kids [${'3 0 R '.repeat(501)}] >>`,
+      '<< /Type /Page /Parent 2 0 R >>',
+    ].map((object, index) => `${index + 1} 0 obj\n${object}\nendobj\n`)
+    const book = Buffer.from(`%PDF-1.7\n${objects.join('')}trailer\n<< /Root 1 0 R >>\n%%EOF\n`)
+
+    const refusal = { status: 422, message: zhCN.computerErrors.pdfPages }
+    await expect(files.import('ada', 'a.pdf', book, 'mail')).rejects.toMatchObject(refusal)
+  })
+
   it.each(['../access-key', '00000000-0000-0000-8000-000000000000'])('has no path for the id %s', async (id) => {
     const { files } = await library()
     expect(() => files.pathFor(id)).toThrow(zhCN.computerErrors.fileNotFound)
@@ -108,7 +123,9 @@ describe('file routes', () => {
     const app = createHttpApp({
       config,
       auth,
-      agentConfigured: () => true,
+      agentConfigured: async () => true,
+      onSignIn: async () => {},
+      webhooks: new Hono<AppEnv>(),
       google: { callback: async () => {} },
       routes: [['/api', fileRoutes({ files })]],
     })

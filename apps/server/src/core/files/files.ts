@@ -54,7 +54,7 @@ export class Files {
   }
 
   /**
-   * Yields the signed record. A document that is too large (413) or refused (`PdfError`) leaves nothing behind.
+   * Yields the signed record. A document that is too large (413) or refused (422) leaves nothing behind.
    * The file is written before its record, so no record is ever without one; a file that was left without its
    * record gets it from the next import with the same key.
    */
@@ -154,8 +154,12 @@ function pdf() {
 }
 
 async function describe(bytes: Uint8Array) {
-  const { inspectPdf } = await pdf()
-  return { size: bytes.length, ...(await inspectPdf(bytes)) }
+  const { inspectPdf, TooManyPagesError } = await pdf()
+  try {
+    return { size: bytes.length, ...(await inspectPdf(bytes)) }
+  } catch (error) {
+    throw error instanceof TooManyPagesError ? new AppError(zhCN.computerErrors.pdfPages, 422, 'INPUT') : error
+  }
 }
 
 function checkedId(id: string): string {

@@ -27,7 +27,9 @@ async function setUp(
   const app = createHttpApp({
     config,
     auth,
-    agentConfigured: () => true,
+    agentConfigured: async () => true,
+    onSignIn: async () => {},
+    webhooks: new Hono<AppEnv>(),
     google: { callback: async () => {} },
     routes: [['/api', routes]],
     ...options,
@@ -234,5 +236,18 @@ describe('failures', () => {
       new Hono<AppEnv>().post('/note', async (c) => c.json(await readJson(c, schema))),
     )
     expect(await answer(signedIn(path, { method: 'POST', body }))).toEqual([status, { error, code }])
+  })
+
+  test.each([
+    [256, 200],
+    [257, 400],
+    [30_000, 400],
+  ])('a body that is nested %i deep is answered with %i', async (depth, status) => {
+    const { signedIn } = await setUp(
+      {},
+      new Hono<AppEnv>().post('/echo', async (c) => c.json(await readJson(c, z.unknown()))),
+    )
+    const body = '['.repeat(depth) + ']'.repeat(depth)
+    expect((await signedIn('/api/echo', { method: 'POST', body })).status).toBe(status)
   })
 })

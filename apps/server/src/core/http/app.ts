@@ -22,12 +22,12 @@ export interface HttpAppOptions {
   config: Pick<ServerConfig, 'mode' | 'publicUrl' | 'allowedOrigins' | 'workerUrl' | 'workerToken'>
   auth: Pick<Auth, 'session' | 'owner' | 'revoke' | 'verify'>
   /** Whether the owner could chat now; the health route tells it. */
-  agentConfigured(owner: string): boolean | Promise<boolean>
+  agentConfigured(owner: string): Promise<boolean>
   /** Readies the owner's workspace at every sign-in. */
-  onSignIn?(owner: string): Promise<void>
+  onSignIn(owner: string): Promise<void>
   google: GoogleSignIn
   /** Mounted at "/hooks". No session and no `owner`: each receiver checks a key of its own. */
-  webhooks?: Hono<AppEnv>
+  webhooks: Hono<AppEnv>
   /** Authenticated route modules, in the order in which they are tried. */
   routes: readonly (readonly [prefix: `/api${'' | `/${string}`}`, routes: Hono<AppEnv>])[]
 }
@@ -56,7 +56,7 @@ export function createHttpApp(options: HttpAppOptions): Hono<AppEnv> {
   app.get('/api/google/callback', googleCallback(options.google))
 
   app.use('/hooks/*', limitBody(MAX_WEBHOOK_BYTES, zhCN.routines.hookTooLarge))
-  if (options.webhooks) app.route('/hooks', options.webhooks)
+  app.route('/hooks', options.webhooks)
 
   app.use('/api/*', authenticate(auth), limitRequests())
   app.route('/api', signOutRoutes(auth))

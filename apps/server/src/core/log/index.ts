@@ -4,6 +4,7 @@ export { backgroundFailure, configureLogs, log } from './logger.ts'
 export {
   isSecretField,
   isSecretVariable,
+  isToken,
   MIN_SECRET_LENGTH,
   redact,
   redactText,

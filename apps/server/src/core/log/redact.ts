@@ -54,6 +54,11 @@ export function rememberNamedSecret(kind: string, name: string, value: string): 
   rememberSecret(afterScheme)
 }
 
+/** Whether the whole text has the shape of a common token. */
+export function isToken(text: string): boolean {
+  return TOKEN_SHAPES.some((shape) => text.match(shape)?.[0] === text)
+}
+
 export function isSecretVariable(name: string): boolean {
   return /KEY|TOKEN|SECRET|PASSWORD/i.test(name)
 }

@@ -22,6 +22,11 @@ export class KnownValues {
     this.#replace = compile(this.#names)
   }
 
+  /** All that `sanitize` looks for. */
+  forms(): string[] {
+    return [...new Set([...this.#names.keys()].filter(isSearchable).flatMap(formsOf))]
+  }
+
   /** The JSON value with references in place of known values. Whatever holds none is returned itself, not a copy. */
   sanitize<T>(value: T): T {
     return this.#replace ? (walk(value, this.#replace) as T) : value
@@ -30,12 +35,12 @@ export class KnownValues {
 
 /** `undefined` when there is nothing to search for. */
 function compile(names: ReadonlyMap<string, string>): Replace | undefined {
-  const searched = [...names].filter(([value]) => value.length >= MIN_SECRET_LENGTH)
+  const searched = [...names].filter(([value]) => isSearchable(value))
   if (searched.length === 0) return undefined
 
   const replacements = new Map<string, string>()
   for (const [value, name] of searched.sort(([a], [b]) => longestFirst(a, b))) {
-    for (const form of [value, encodeURIComponent(value.toWellFormed()), JSON.stringify(value).slice(1, -1)]) {
+    for (const form of formsOf(value)) {
       if (!replacements.has(form)) replacements.set(form, labelledReferenceTo(name))
     }
   }
@@ -43,6 +48,14 @@ function compile(names: ReadonlyMap<string, string>): Replace | undefined {
   const forms = [...replacements.keys()].sort(longestFirst).map(escapePattern)
   const pattern = new RegExp([REFERENCE.source, ...forms].join('|'), 'g')
   return (text) => text.replace(pattern, (found, referred) => (referred ? found : (replacements.get(found) ?? found)))
+}
+
+function isSearchable(value: string): boolean {
+  return value.length >= MIN_SECRET_LENGTH
+}
+
+function formsOf(value: string): string[] {
+  return [value, encodeURIComponent(value.toWellFormed()), JSON.stringify(value).slice(1, -1)]
 }
 
 function longestFirst(a: string, b: string): number {

@@ -115,6 +115,17 @@ describe('protect and expand', () => {
       local('--url=https://h/?key=a%2Fb', 'PROXY=http://me:p%40ss@h'),
       local(`--url=https://h/?key=${KEY}`, `PROXY=http://me:${PASSWORD}@h`),
     ],
+    [
+      'nameless arguments',
+      local('sk-0123456789abcdef', 'task-0123456789abcdef', '--db=postgres://me:p%40ss@h/db', 'postgres://me@h:5/db'),
+      local(KEY, 'task-0123456789abcdef', `--db=${PASSWORD}`, 'postgres://me@h:5/db'),
+    ],
+    [
+      'variables with harmless names',
+      { command: 'npx', env: { CACHE: 'redis://:pass@h', OPENAI: 'sk-0123456789abcdef' } },
+      { command: 'npx', env: { CACHE: PASSWORD, OPENAI: KEY } },
+    ],
+    ['paths', { url: 'https://h/s/sk-0123456789abcdef/mcp?a=1' }, { url: `https://h/s/${KEY}/mcp?a=1` }],
   ])('%s lose their credentials and get them back', async (_, config, expected) => {
     const { references, restarted } = await emptySecrets()
     const protectedConfig = await references.protect('ann', config, ' my-maps!')

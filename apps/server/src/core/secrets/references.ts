@@ -75,6 +75,11 @@ class CredentialReferences {
     return known ? known.sanitize(value) : value
   }
 
+  /** The texts that `sanitize` would replace. */
+  formsOf(owner: string): string[] {
+    return this.#values.get(owner)?.forms() ?? []
+  }
+
   /** Saves the credentials of a server's configuration, and yields a copy that refers to them. */
   async protect<Config extends McpServerConfig>(
     owner: string,

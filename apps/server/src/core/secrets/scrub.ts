@@ -23,18 +23,24 @@ export const LOCKED = 'for no key update'
 
 /**
  * Runs the wings' scrubs in their order, so that a credential which was typed before it was saved is gone from all
- * that the owner has stored. One transaction: when it fails, nothing has changed.
+ * that the owner has stored. One transaction: when it fails, nothing has changed. Tells whether it found any.
  */
-export function scrubCredentialHistory(
+export async function scrubCredentialHistory(
   store: Pick<Store, 'transaction'>,
   owner: string,
   references: Pick<CredentialReferences, 'sanitize'>,
   scrubs: readonly Scrub[],
-): Promise<void> {
-  const sanitize: Sanitize = (value) => references.sanitize(owner, value)
-  return store.transaction(async (query) => {
+): Promise<boolean> {
+  let found = false
+  const sanitize: Sanitize = (value) => {
+    const clean = references.sanitize(owner, value)
+    found ||= clean !== value
+    return clean
+  }
+  await store.transaction(async (query) => {
     for (const scrub of scrubs) await scrub(query, owner, sanitize)
   })
+  return found
 }
 
 export function scrubTables(...tables: Table[]): Scrub {

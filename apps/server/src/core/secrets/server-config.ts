@@ -1,6 +1,6 @@
 /** Where credentials stand in the configuration of an MCP server: taking them out, and putting them back. */
 import { unescape as percentDecode } from 'node:querystring'
-import { isSecretField } from '../log/index.ts'
+import { isSecretField, isToken } from '../log/index.ts'
 import { REFERENCE, referenceTo, withBareReferences } from './notation.ts'
 
 /** The members that can hold credentials. All others pass through as they are. */
@@ -19,6 +19,9 @@ const HEADER = /^([A-Za-z][\w-]*):\s*(.*)$/s
 const URL_START = /^https?:\/\//i
 const QUERY_PARAMETER = /[?&]([^&#=]+)=([^&#]*)/g
 const URL_PASSWORD = /^(https?:\/\/[^/?#@:]*:)([^/?#]+)(@.*)$/is
+const PATH_SEGMENT = /(?<=\/)[^/?#]+/g
+/** Such as "postgres://user:password@host/db". */
+const CONNECTION_STRING = /^(?!https?:)[a-z][\w+.-]*:\/\/[^\s/@:]*:[^\s/@]+@\S+$/i
 
 /** A deep copy with references in place of the credentials. */
 export async function protectConfig<Config extends McpServerConfig>(config: Config, save: Save): Promise<Config> {
@@ -26,7 +29,7 @@ export async function protectConfig<Config extends McpServerConfig>(config: Conf
   const server: McpServerConfig = copy
   const fields = fieldsOf(server)
   for (const [field, value] of Object.entries(fields)) {
-    if (isSecretField(field)) fields[field] = await protectValue(value, field, save)
+    fields[field] = await (isSecretField(field) ? protectValue(value, field, save) : protectNameless(value, save))
   }
   if (!('command' in server)) server.url = await protectUrl(server.url, save)
   else if (server.args) server.args = await protectArguments(server.args, save)
@@ -64,7 +67,13 @@ async function protectArgument(arg: string, save: Save): Promise<string> {
     return `${name}=${await (isSecretField(name) ? protectValue(value, name, save) : protectArgument(value, save))}`
   const [, header, headerValue = ''] = HEADER.exec(arg) ?? []
   if (header && isSecretField(header)) return `${header}: ${await protectValue(headerValue, header, save)}`
-  return URL_START.test(arg) ? protectUrl(arg, save) : arg
+  return URL_START.test(arg) ? protectUrl(arg, save) : protectNameless(arg, save)
+}
+
+/** A connection string is saved whole: its password may be a word like "postgres", which other texts must keep. */
+async function protectNameless(value: string, save: Save): Promise<string> {
+  if (CONNECTION_STRING.test(value)) return (await referenceFor(value, 'password', save)) ?? value
+  return isToken(value) ? protectValue(value, 'key', save) : value
 }
 
 async function protectUrl(url: string, save: Save): Promise<string> {
@@ -76,6 +85,10 @@ async function protectUrl(url: string, save: Save): Promise<string> {
     const reference = isSecretField(field) && (await referenceFor(formDecode(value), field, save))
     const end = match.index + parameter.length
     if (reference) result = result.slice(0, end - value.length) + reference + result.slice(end)
+  }
+  for (const token of result.match(PATH_SEGMENT)?.filter(isToken) ?? []) {
+    const reference = await protectValue(token, 'key', save)
+    result = result.replace(`/${token}`, () => `/${reference}`)
   }
   const [, before, password = '', after] = URL_PASSWORD.exec(result) ?? []
   const reference = await referenceFor(percentDecode(password), 'password', save)

@@ -46,7 +46,7 @@ it.each([
 it('refuses a document that is nested deeper than any stack', async () => {
   const { app } = await api()
   const body = `{"a":${'['.repeat(20_000)}${']'.repeat(20_000)}}`
-  expect((await app.request('/api/settings/voice', { method: 'PUT', body })).status).toBe(413)
+  expect((await app.request('/api/settings/voice', { method: 'PUT', body })).status).toBe(400)
 })
 
 it('registers an account when its address or name changes, and does not wait for that', async () => {

@@ -7,7 +7,6 @@ import { AppError } from '../errors.ts'
 import { readJson } from '../http/body.ts'
 import type { AppEnv } from '../http/env.ts'
 import { backgroundFailure } from '../log/index.ts'
-import { nestsDeeperThan } from '../util/json.ts'
 import { MODELS_MODULE, readSettingsDocument, writeSettingsDocument } from './documents.ts'
 
 export interface SettingsRoutesOptions {
@@ -18,8 +17,6 @@ export interface SettingsRoutesOptions {
 const MODULE_NAME = /^[a-z][a-z0-9-]{0,39}$/
 /** In UTF-16 units of the JSON text. */
 const MAX_DOCUMENT_LENGTH = 65_536
-/** Whatever walks a document, in the server or the database, has a stack that ends. */
-const MAX_DOCUMENT_DEPTH = 256
 
 const documentSchema = z.record(z.string(), z.unknown())
 type SettingsDocument = z.output<typeof documentSchema>
@@ -34,9 +31,7 @@ export function settingsRoutes({ config, store }: SettingsRoutesOptions): Hono<A
     .put('/settings/:module', async (c) => {
       const module = checkedModule(c.req.param('module'))
       const document = await readJson(c, documentSchema)
-      const fits =
-        !nestsDeeperThan(document, MAX_DOCUMENT_DEPTH) && JSON.stringify(document).length <= MAX_DOCUMENT_LENGTH
-      if (!fits) throw new AppError(zhCN.settings.tooLarge, 413)
+      if (JSON.stringify(document).length > MAX_DOCUMENT_LENGTH) throw new AppError(zhCN.settings.tooLarge, 413)
 
       const { owner } = c.var
       const registers = module === 'account' && isNewAccount(document, await readSettingsDocument(store, owner, module))

@@ -16,6 +16,9 @@ export function parseFencedJson(text: string): unknown {
   return parseJson(text.trim().replace(/^```(?:json)?|```$/gi, ''))
 }
 
+/** Whatever walks a value, in the server or the database, has a stack that ends. */
+export const MAX_JSON_DEPTH = 256
+
 /** Safe for a value of any depth: it looks no further than `levels`. */
 export function nestsDeeperThan(value: unknown, levels: number): boolean {
   if (typeof value !== 'object' || value === null) return false

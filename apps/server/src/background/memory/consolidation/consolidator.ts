@@ -2,10 +2,13 @@
  * Once a day each agent tidies its own memory: it holds its lessons against the tasks they came from, adds what recent
  * tasks show to be missing, and merges its episodes. Every run is recorded, and can be undone.
  */
+
 import { agentScope } from '#chat/agents/profile.ts'
 import type { Agents } from '#chat/agents/registry.ts'
 import type { Store } from '#core/db/store.ts'
+import { unlessNotFound } from '#core/errors.ts'
 import { log } from '#core/log/index.ts'
+import { SingleFlight } from '#core/util/single-flight.ts'
 import { messageOf } from '#core/util/text.ts'
 import { localDay } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -58,8 +61,8 @@ export class MemoryConsolidator {
   readonly #with: ConsolidatorServices
   readonly #now: () => Date
   readonly #stopped = new AbortController()
+  readonly #round = new SingleFlight<void>()
   #triedDay?: string
-  #running?: Promise<void>
 
   constructor(services: ConsolidatorServices) {
     this.#with = services
@@ -69,18 +72,14 @@ export class MemoryConsolidator {
   /** May be called at any time: it acts once a day. One agent's failure is logged, and the others still have their turn. */
   async nightly(context: ConsolidationContext): Promise<void> {
     const now = this.#now()
-    if (!this.#running && now.getHours() >= START_HOUR && this.#triedDay !== localDay(now)) {
-      this.#running = this.#visitAll(localDay(now), context).finally(() => {
-        this.#running = undefined
-      })
-    }
-    return this.#running
+    const due = now.getHours() >= START_HOUR && this.#triedDay !== localDay(now)
+    return due ? this.#round.run(() => this.#visitAll(localDay(now), context)) : this.#round.running
   }
 
   /** The agent whose model is thinking loses its day; the rest have theirs after the next start. Never fails. */
   async stop(): Promise<void> {
     this.#stopped.abort()
-    await this.#running?.catch(() => {})
+    await this.#round.running?.catch(() => {})
   }
 
   /** Latest first. */
@@ -153,7 +152,8 @@ export class MemoryConsolidator {
     // The day is claimed once, whatever comes of it.
     const startedAt = this.#now().toISOString()
     const run: Consolidation = { id: `${agentId}:${day}`, agentId, day, status: 'running', startedAt }
-    if (!(await store.insertIfAbsent(owner, CONSOLIDATIONS, run))) return
+    const claim = () => store.insertIfAbsent(owner, CONSOLIDATIONS, run)
+    if (!(await unlessNotFound(this.#with.agents.holding(owner, agentId, claim)))) return
     const end = (outcome: Partial<Consolidation>) => writeRun(store.query, owner, this.#ended(run, outcome))
     try {
       const provenance = texts.consolidatedBy(agent.name, day)

@@ -1,11 +1,15 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { expect, test, vi } from 'vitest'
+import { test as anyTest, expect, vi } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { commandProposal } from '../../../../test/actions.ts'
 import { forever, type StandInTurn, type TurnScript } from '../../../../test/codex.ts'
 import { codexBench, eventually, told } from '../../../../test/codex-bench.ts'
+import { lacks } from '../../../../test/programs.ts'
 import { confirmForTask } from '../../engine/confirm.ts'
+
+// Codex reaches our safety check through curl.
+const test = anyTest.skipIf(lacks('curl'))
 
 const BUY = { id: 'c1', type: 'commandExecution', command: 'mas purchase 1', cwd: '/' }
 const ALLOWED = { hookEventName: 'PreToolUse' }
@@ -152,6 +156,25 @@ test('Codex may not end its turn over a tool’s open approval, and is sent back
     await decide('approve')
     expect(await answer).toMatchObject({ decision: 'block' })
   }).succeeded()
+})
+
+test('a task that has just begun to wait refuses another command, and does not fail over it', async () => {
+  const { chat } = await codexBench()
+  let waits = false
+  async function confirm(): Promise<never> {
+    waits = true
+    throw new Error(zhCN.tasks.stopActing)
+  }
+  const answer = Promise.withResolvers<unknown>()
+  const { failure } = await chat(
+    async (turn) => {
+      answer.resolve(await turn.askToRun(BUY.command, BUY.id))
+      await turn.interrupted
+    },
+    { native: { owner, agentId: 'default', taskId: 'task', confirm }, shouldContinue: () => !waits },
+  ).done
+  expect(failure).toBeUndefined()
+  expect(await answer.promise).toMatchObject({ permissionDecisionReason: zhCN.tasks.stopActing })
 })
 
 test('a task leaves its card for the server to run, and ends', async () => {

@@ -58,10 +58,16 @@ export class Approvals {
   async #askForTask({ agentId, taskId, confirm }: NativeContext, question: CommandQuestion) {
     const { itemId, command, cwd, reason } = question
     const data = { command, cwd, reason, agentId, taskId }
-    const action = await confirm({ kind: 'computer.command', data }, `codex:${this.#identify(question)}`)
-    if (action.status === 'succeeded') return undefined
-    this.#scope.narrator.waiting(itemId, action)
-    this.#scope.stopSoon()
+    const { options, narrator, stopSoon } = this.#scope
+    try {
+      const action = await confirm({ kind: 'computer.command', data }, `codex:${this.#identify(question)}`)
+      if (action.status === 'succeeded') return undefined
+      narrator.waiting(itemId, action)
+    } catch (error) {
+      // A task that another call has just made wait takes no second card. That is no failure of its run.
+      if (options.shouldContinue?.() !== false) throw error
+    }
+    stopSoon()
     return zhCN.tasks.stopActing
   }
 

@@ -1,6 +1,6 @@
 import { mkdirSync, symlinkSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
-import { expect, test } from 'vitest'
+import { test as anyTest, expect } from 'vitest'
 import { codexPolicy } from '#computer/host/codex-policy.ts'
 import { settlesWithin } from '#core/util/abort.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -8,6 +8,10 @@ import { forever, type StandInTurn } from '../../../../test/codex.ts'
 import { codexBench } from '../../../../test/codex-bench.ts'
 import { temporaryFolder, testConfig } from '../../../../test/config.ts'
 import { MAC_PROGRAMS } from '../../../../test/mac/index.ts'
+import { lacks } from '../../../../test/programs.ts'
+
+// Codex reaches our safety check through curl.
+const test = anyTest.skipIf(lacks('curl'))
 
 const ALLOWED = { hookEventName: 'PreToolUse' }
 const denied = (reason: unknown) => ({ ...ALLOWED, permissionDecision: 'deny', permissionDecisionReason: reason })

@@ -1,11 +1,15 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { describe, expect, test, vi } from 'vitest'
+import { test as anyTest, describe, expect, vi } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Answer, forever } from '../../../../test/codex.ts'
 import { codexBench, eventually, told } from '../../../../test/codex-bench.ts'
+import { lacks } from '../../../../test/programs.ts'
 import type { ChatMessage } from '../../messages/types.ts'
 import { CODEX_THREADS } from '../../threads/types.ts'
+
+// Codex reaches our safety check through curl.
+const test = anyTest.skipIf(lacks('curl'))
 
 const COMMAND = { id: 'c1', type: 'commandExecution', command: 'make', cwd: '/' }
 const history: ChatMessage[] = [

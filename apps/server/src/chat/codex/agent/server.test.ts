@@ -1,20 +1,27 @@
 /** Codex as the chat model of the whole server: behind the thread runner and the conversation agent. */
+
 import { randomUUID } from 'node:crypto'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { mkdirSync, symlinkSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { test as anyTest, expect, onTestFinished, vi } from 'vitest'
 import { DEFAULT_AGENT as agentId, DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { commandProposal } from '../../../../test/actions.ts'
 import { codexStandIn, forever, type TurnScript } from '../../../../test/codex.ts'
 import { eventually } from '../../../../test/codex-bench.ts'
-import { testConfig } from '../../../../test/config.ts'
+import { temporaryFolder, testConfig } from '../../../../test/config.ts'
 import { familiesWith, idleServices } from '../../../../test/conversation.ts'
 import { emptyStore } from '../../../../test/database.ts'
 import { tool } from '../../../../test/model-turn.ts'
+import { lacks } from '../../../../test/programs.ts'
 import { readAsPage } from '../../../../test/threads.ts'
 import { createApp } from '../../../app.ts'
 import { ACTIONS, type ActionRecord } from '../../actions/types.ts'
 import { defaultAgentProfile } from '../../agents/profile.ts'
 import { conversationAgents } from '../../engine/conversation/index.ts'
+
+// Codex reaches our safety check through curl.
+const test = anyTest.skipIf(lacks('curl'))
 
 const threadId = 't1'
 
@@ -62,13 +69,27 @@ test('a page can follow a turn in which Codex uses our tools and is refused a co
   expect(await server.threads.getTodos(owner, threadId)).toMatchObject(todos)
 })
 
+test('Codex is found where installers put it, on the bare PATH of an application started from the desktop', async () => {
+  const { server, standIn } = await codexServer()
+  const [installed = ''] = standIn.path.split(delimiter)
+  const home = temporaryFolder()
+  mkdirSync(join(home, '.local'))
+  symlinkSync(installed, join(home, '.local/bin'))
+  vi.stubEnv('HOME', home).stubEnv('PATH', '/usr/bin:/bin')
+  standIn.answers['account/read'] = () => ({ account: null })
+  expect(await server.codex.status(owner)).toMatchObject({ available: true })
+})
+
 test('a tool that needs consent shows its card and holds Codex until the user has decided', async () => {
   const { server, send } = await codexServer()
   const asking = conversationAgents({
     ...server,
     ...idleServices(),
     families: familiesWith({
-      computer: { tools: ({ confirm }) => [tool('run_computer_command', () => confirm(commandProposal, 'key'))] },
+      computer: {
+        tools: ({ confirm }) => [tool('run_computer_command', () => confirm(commandProposal, 'key'))],
+        prompt: () => '',
+      },
     }),
   })
   const run = await send(

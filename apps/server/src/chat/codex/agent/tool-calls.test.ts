@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { test as anyTest, expect } from 'vitest'
 import { z } from 'zod'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -6,7 +6,11 @@ import { commandProposal } from '../../../../test/actions.ts'
 import type { StandInTurn } from '../../../../test/codex.ts'
 import { codexBench, eventually, told } from '../../../../test/codex-bench.ts'
 import { PICTURE, tool } from '../../../../test/model-turn.ts'
+import { lacks } from '../../../../test/programs.ts'
 import { defineTool, type ToolDefinition } from '../../engine/tool.ts'
+
+// Codex reaches our safety check through curl.
+const test = anyTest.skipIf(lacks('curl'))
 
 const greet = defineTool({
   name: 'greet',

@@ -196,7 +196,7 @@ describe('the end of a turn', () => {
 
   it("by a stop doesn't wait for a tool that goes on, whose late result is dropped", async () => {
     const [hold, stop] = [new Hold(), new AbortController()]
-    const computer = { tools: () => [tool('list_dir', () => hold.wait())] }
+    const computer = { tools: () => [tool('list_dir', () => hold.wait())], prompt: () => '' }
     const chat = await chatWith([{ toolCalls: [{ name: 'list_dir' }] }, 'ok'], { families: { computer } })
     const running = chat.turn({}, stop.signal)
     await hold.reached

@@ -189,6 +189,7 @@ describe('what a family is given', () => {
   it("files a proposal under this turn and doesn't wait for the decision", async () => {
     const computer: ToolFamilies['computer'] = {
       tools: ({ confirm, scope }) => [tool('run_computer_command', async () => (await confirm(COMMAND, scope)).status)],
+      prompt: () => '',
     }
     const chat = await chatWith([calling('run_computer_command'), 'Please confirm.'], { families: { computer } })
     expect((await chat.turn()).results).toEqual([expect.stringContaining('awaiting_review')])
@@ -212,6 +213,7 @@ describe('what a family is given', () => {
   it("tells the pages of the turn's memories", async () => {
     const memory: ToolFamilies['memory'] = {
       tools: ({ onSaved, onForgotten }) => [tool('update_memory', () => [onSaved({ id: 'new' }), onForgotten('old')])],
+      prompt: () => '',
     }
     const chat = await chatWith([calling('update_memory'), 'Noted.'], { families: { memory } })
     const published: BusEvent[] = []

@@ -15,7 +15,7 @@ import { chatTools } from './tools/index.ts'
 import { ownWordsOf, type ToolTurn, type Turn } from './turn.ts'
 import { turnContext, withTurnContext } from './turn-context.ts'
 
-export const CHAT_MAX_STEPS = 5000
+const CHAT_MAX_STEPS = 5000
 
 /** The one tool of a page that the model is told of. */
 const PAGE_TOOL = 'open_workspace'
@@ -112,7 +112,7 @@ function forTools(
     ...turn,
     scope: `chat:${turn.key}`,
     vision: visionOf(chat),
-    ownWords: ownWordsOf(input, { sent: services.classmates?.().isSent(threadId) ?? false }),
+    ownWords: ownWordsOf(input, { sent: services.classmates().isSent(threadId) }),
     confirm: confirmAction(services, owner, origin, waitsForDecision ? signal : undefined),
     before: async () => signal.throwIfAborted(),
     onWaiting,

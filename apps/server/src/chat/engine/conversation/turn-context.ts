@@ -19,7 +19,7 @@ export async function turnContext(
 ): Promise<string> {
   const { owner, threadId, agentId } = turn
   const [memory, roster, stopped] = await Promise.all([
-    orElse('', 'memory section', () => families.memory.prompt?.(turn)),
+    orElse('', 'memory section', () => families.memory.prompt(turn)),
     orElse('', 'classmate roster', () => handOffsOf(classmates(), turn)?.roster(owner, { threadId, agentId })),
     stoppedTasks(store, turn),
   ])

@@ -25,15 +25,15 @@ export async function staysInPlace(path: string, shown: string, access: HostAcce
 }
 
 /** Questions about real paths, answered from the disk as it is now. */
-export async function autorunTest({ autorun, agents = [] }: HostAccess) {
-  const places = await keysOf(autorun?.paths ?? [])
+export async function autorunTest({ autorun, agents }: HostAccess) {
+  const places = await keysOf(autorun.paths)
   const sockets = agents.map(pathKey)
-  const matchesAny = (sources: readonly string[] = []) => {
+  const matchesAny = (sources: readonly string[]) => {
     const expressions = sources.map((source) => new RegExp(source, 's'))
     return (key: string) => expressions.some((expression) => expression.test(key))
   }
-  const matchesPattern = matchesAny(autorun?.patterns)
-  const isInContainer = matchesAny(autorun?.containers)
+  const matchesPattern = matchesAny(autorun.patterns)
+  const isInContainer = matchesAny(autorun.containers)
   const byKey = (test: (key: string) => boolean) => (path: string) => test(pathKey(path))
   return {
     isAgent: byKey((key) => sockets.includes(key)),

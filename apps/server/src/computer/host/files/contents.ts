@@ -22,7 +22,7 @@ const texts = zhCN.computerHost
 export async function read({ path: shown }: FileRequest, { access, images }: HostFiles): Promise<FileContent> {
   const path = await checkAccess(shown, access)
   const size = await sizeOfFile(path, shown)
-  if (images && (await isImage(path))) return readImage(path, shown, size, images)
+  if (await isImage(path)) return readImage(path, shown, size, images)
 
   const kind = officeKind(path)
   checkSize(size, kind ? MAX_OFFICE_BYTES : MAX_TEXT_BYTES)

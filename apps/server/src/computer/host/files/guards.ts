@@ -12,7 +12,7 @@ import type { ImageScaler } from './images.ts'
 export interface HostFiles {
   access: HostAccess
   shell: Pick<HostShell, 'dangerousRoots' | 'moveToTrash'>
-  images?: ImageScaler
+  images: ImageScaler
 }
 
 /** An existing entry that may be copied, moved or removed. */

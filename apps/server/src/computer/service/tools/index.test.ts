@@ -21,7 +21,7 @@ function toolsOver({ computer, store }: { computer: ComputerService; store: Stor
   const config = testConfig()
   const { actions } = testActions(store)
   const files = new Files(store, config, { sign: () => 'signed' })
-  const artifacts = new Artifacts(store, config.dataDir)
+  const artifacts = new Artifacts(store, config.dataDir, { publish() {} })
   const turn = new AbortController()
   const before = vi.fn(async () => {})
   const tools = computerTools(

@@ -253,6 +253,13 @@ export class ConnectionCards {
     }
   }
 
+  /** The agent is deleted. Also those that read cancelled: a kill may have left what was pasted for them. */
+  async cancelForAgent(owner: string, agentId: string): Promise<void> {
+    for (const card of await this.#store.listByAgent<ConnectionCard>(owner, CONNECTION_CARDS, agentId)) {
+      if (!card.resumed || card.configurationReady) await this.cancel(owner, card.id)
+    }
+  }
+
   #changed([serviceId = CUSTOM_SERVICE]: readonly string[]): void {
     this.#options.changed(serviceId)
   }

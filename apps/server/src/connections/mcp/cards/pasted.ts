@@ -1,16 +1,21 @@
 /** A configuration that the user pasted. It may hold keys, so it waits for its card in a secret. */
 import { AppError } from '#core/errors.ts'
 import { isSecretField, isSecretVariable } from '#core/log/index.ts'
-import { REFERENCE, withBareReferences } from '#core/secrets/notation.ts'
+import { REFERENCE, referenceTo, withBareReferences } from '#core/secrets/notation.ts'
 import { credentialReferences } from '#core/secrets/references.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
-import { configText, isLocal, type McpServers, readMcpConfig } from '../config/entries.ts'
+import { protectConfig } from '#core/secrets/server-config.ts'
+import { configText, isLocal, type McpEntry, type McpServers, readMcpConfig } from '../config/entries.ts'
 import { expandedConfiguration } from '../config/managed.ts'
 import { configurationFields, type FieldValues, fillConfiguration } from '../config/placeholders.ts'
 import type { ConnectionCard } from './types.ts'
 
-export type PastedSummary = Pick<ConnectionCard, 'configurationReady' | 'configuredServices' | 'configurationFields'>
+export type PastedSummary = Pick<
+  ConnectionCard,
+  'configurationReady' | 'configuredServices' | 'configuredEntries' | 'configurationFields'
+>
 
+const HIDDEN = 'hidden'
 const FIELD = /^([^.]+)\.(env|headers|variables)\.(.+)$/s
 
 export class PastedConfigurations {
@@ -31,7 +36,8 @@ export class PastedConfigurations {
       const configurationFields = await this.#lacking(servers)
       await this.#secrets.set(this.#owner, secretOf(cardId), configText(servers))
       const configuredServices = [...servers].map(([name, entry]) => entry.displayName ?? name)
-      return { configurationReady: true, configuredServices, configurationFields }
+      const configuredEntries = await Promise.all([...servers.values()].map(withoutKeys))
+      return { configurationReady: true, configuredServices, configuredEntries, configurationFields }
     } catch {
       return undefined
     }
@@ -74,6 +80,17 @@ export class PastedConfigurations {
     }
     return result
   }
+}
+
+/** References stay: they show which of the user's saved keys the server would get. */
+async function withoutKeys(entry: McpEntry): Promise<McpEntry> {
+  const shown = await protectConfig(entry, async () => HIDDEN)
+  if (!isLocal(shown)) return shown
+  const env = Object.entries(shown.env).map(([name, value]) => [
+    name,
+    isSecretVariable(name) && !REFERENCE.test(value) ? referenceTo(HIDDEN) : value,
+  ])
+  return { ...shown, env: Object.fromEntries(env) }
 }
 
 function speaksOfSecret(words = ''): boolean {

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { connectionResume } from '#chat/turns/connection-turns.ts'
+import type { Store } from '#core/db/store.ts'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { CHAT_TURN } from '../../../../test/connections.ts'
 import { captureLog } from '../../../../test/log.ts'
@@ -8,8 +9,8 @@ import { saying } from '../../../../test/threads.ts'
 import { ConnectionResumes } from './resumes.ts'
 import { CONNECTION_CARDS, type ConnectionCard } from './types.ts'
 
-async function setUp() {
-  const server = await serverTurns()
+async function setUp(earlier?: Store) {
+  const server = await serverTurns(earlier)
   const { store, threads, runner } = server
   await threads.ensureThread({ id: 't', owner, agentId: CHAT_TURN.agentId })
   const resumeTask = vi.fn(async () => true)
@@ -46,6 +47,33 @@ test('a card waits for its busy thread, and is resumed once', async () => {
   await quiet()
   await resumes.flush()
   expect(inputs()).toMatchObject([{ forwardedProps: { trigger: 'resume' } }])
+})
+
+test('a card whose thread is held by a message being appended is resumed after it', async () => {
+  const { runner, resumes, card, resumed } = await setUp()
+  const stored = Promise.withResolvers<void>()
+  runner.showWith((_owner, _threadId, messages) => stored.promise.then(() => messages))
+  void runner.appendAssistantMessage(owner, 't', '最后画面')
+  await card()
+  resumes.start()
+  await resumes.flush()
+  expect(await resumed()).toBe(false)
+
+  stored.resolve()
+  await expect.poll(() => resumed(), { timeout: 10_000 }).toBe(true)
+})
+
+test('a card lets a turn that a restart cut off go first', async () => {
+  const killed = await setUp()
+  await killed.cutOff(undefined, [], { forwardedProps: { trigger: 'result', taskIds: ['k'] } })
+  const { runner, resumes, card, resumed, start } = await setUp(killed.store)
+  await card()
+  resumes.start()
+  await resumes.flush()
+  expect(runner.unfinishedTurns()).toMatchObject([{ taskIds: ['k'] }])
+
+  await start(undefined, saying('好'), { forwardedProps: { trigger: 'resume', taskIds: ['k'] } }).done
+  await expect.poll(() => resumed(), { timeout: 10_000 }).toBe(true)
 })
 
 test.each([{ threadId: 'gone' }, { agentId: 'another' }])('with %j there is nothing to resume', async (change) => {

@@ -9,7 +9,7 @@ export interface ConnectionResumesOptions {
   store: Pick<Store, 'scan' | 'get' | 'compareAndSwap'>
   connections: { onChanged(listener: () => void): () => void }
   threads: Pick<Threads, 'getThread'>
-  runner: Pick<PgliteAgentRunner, 'activity' | 'onSettled'>
+  runner: Pick<PgliteAgentRunner, 'activity' | 'released' | 'awaitsResume' | 'onSettled'>
   /** Runs a turn in the card's thread, which awaits `claim` when it starts and doesn't go on when that fails. */
   resume(card: ConnectionCard, claim: () => Promise<void>, signal: AbortSignal): Promise<void>
   /** `false` while the task still runs and hasn't seen the connection: it is asked again later. */
@@ -32,7 +32,7 @@ export class ConnectionResumes {
   start(): void {
     if (this.#subscriptions.length > 0) return
     this.#stopping = new AbortController()
-    const kick = () => void this.flush().catch((error: unknown) => backgroundFailure('connection resume', error))
+    const kick = () => this.#kick()
     this.#subscriptions = [this.#options.connections.onChanged(kick), this.#options.runner.onSettled(kick)]
     kick()
   }
@@ -50,6 +50,15 @@ export class ConnectionResumes {
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe()
     this.#stopping.abort()
     await this.#pass?.catch(() => {})
+  }
+
+  #kick(): void {
+    this.flush().catch((error: unknown) => backgroundFailure('connection resume', error))
+  }
+
+  /** Not left to the settled notices: a message that is being appended holds the thread too, and gives none. */
+  #retryWhenFree(threadId: string): void {
+    void this.#options.runner.released(threadId).then(() => this.#kick())
   }
 
   async #drain(signal: AbortSignal): Promise<void> {
@@ -72,15 +81,17 @@ export class ConnectionResumes {
       if (!card.taskId) await this.#resumeChat(card, signal)
       else if (await resumeTask(card)) await markResumed(store, card)
     } catch (error) {
-      // The end of the turn that came first starts another pass.
-      if (signal.aborted || error instanceof ThreadBusyError) return
+      if (signal.aborted) return
+      if (error instanceof ThreadBusyError && card.threadId) return this.#retryWhenFree(card.threadId)
       backgroundFailure(card.taskId ? 'connection resume' : 'resume connected conversation', error)
     }
   }
 
   async #resumeChat({ owner, id, threadId }: ConnectionCard, signal: AbortSignal): Promise<void> {
     const { store, threads, runner, resume } = this.#options
-    if (!threadId || runner.activity(threadId).running) return
+    // A turn that a restart cut off comes first, or its results would never be told. Its end starts another pass.
+    if (!threadId || runner.awaitsResume(owner, threadId)) return
+    if (runner.activity(threadId).running) return this.#retryWhenFree(threadId)
     // The scan is as old as the turns that were resumed since.
     const card = await store.get<ConnectionCard>(owner, CONNECTION_CARDS, id)
     if (!card || !isDue(card) || signal.aborted) return

@@ -1,5 +1,6 @@
 /** A connection card is an agent's request that the user connect a service before the work goes on. */
 import type { Store } from '#core/db/store.ts'
+import type { McpEntry } from '../config/entries.ts'
 
 /** The record kind. */
 export const CONNECTION_CARDS = 'connection-cards'
@@ -28,6 +29,8 @@ export interface ConnectionCard extends CardContext {
   configurationReady?: boolean
   configuredServices?: string[]
   configurationFields?: string[]
+  /** What the user agrees to by connecting: each of those servers' program or address, without its keys. */
+  configuredEntries?: McpEntry[]
   /** Otherwise any one of the services completes the card. */
   allRequired?: boolean
   /** The work that asked needs no continuing: it has gone on, or it is gone. */

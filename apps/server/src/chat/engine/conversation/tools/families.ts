@@ -11,7 +11,7 @@ import type { ToolTurn, Turn } from '../turn.ts'
 export interface ToolFamily<Given = FamilyContext> {
   tools(turn: Given): ToolDefinition[] | Promise<ToolDefinition[]>
   /** What the model has to know to use them. */
-  prompt?(turn: Request): string | Promise<string>
+  prompt(turn: Request): string | Promise<string>
 }
 
 /** What is being answered. For a task the words are its prompt, and the message's id is "task:<its id>". */
@@ -74,7 +74,7 @@ export async function toolsOf<Given>(family: WithoutPrompt<Given>, turn: Given):
 }
 
 export async function pieceOf(family: Pick<ToolFamily, 'prompt'>, turn: Request): Promise<string> {
-  return family.prompt?.(turn) ?? ''
+  return family.prompt(turn)
 }
 
 /** Tells the owner's pages of each memory that the turn saves or forgets. */

@@ -8,7 +8,7 @@ import type { ForwardedProps } from '../../agent.ts'
 import { defineTool, type ToolDefinition } from '../../tool.ts'
 
 export const SEND_MESSAGE = 'send_message'
-export const sendMessageSchema = z.object({ message: z.string().trim().min(1).max(8000) })
+const sendMessageSchema = z.object({ message: z.string().trim().min(1).max(8000) })
 
 export interface WakeResults {
   taskIds: string[]
@@ -32,7 +32,7 @@ export function sendMessageTool(): ToolDefinition {
 }
 
 /** Derived from the call, so that a turn rewritten twice delivers once. */
-export const sentMessageId = (toolCallId: string) => `${toolCallId}:sent`
+const sentMessageId = (toolCallId: string) => `${toolCallId}:sent`
 
 /** Puts a delivery after the result of each `send_message` call and hides the turn's other words. */
 export function sentMessages(messages: readonly ChatMessage[], earlier: ReadonlySet<string>, returned: ReturnedMark) {
@@ -45,7 +45,9 @@ export function sentMessages(messages: readonly ChatMessage[], earlier: Readonly
         const content =
           call.name === SEND_MESSAGE && sendMessageSchema.safeParse(parseJson(call.arguments)).data?.message
         if (!content) continue
-        const delivery = messageKind({ id: sentMessageId(id), role: 'assistant', content }, 'delivery')
+        // A provider that numbers its calls may repeat the id of one that has been folded out of its sight.
+        const unique = earlier.has(sentMessageId(id)) ? `${message.id}:${id}` : id
+        const delivery = messageKind({ id: sentMessageId(unique), role: 'assistant', content }, 'delivery')
         deliveries.set(id, returnedMessage(delivery, returned))
       }
       return [hidden(message)]

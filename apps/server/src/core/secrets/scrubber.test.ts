@@ -1,0 +1,34 @@
+import { expect, test, vi } from 'vitest'
+import { emptySecrets } from '../../../test/secrets.ts'
+import { labelledReferenceTo } from './notation.ts'
+import { scrubRecordsAndSettings } from './scrub.ts'
+import { CredentialScrubber } from './scrubber.ts'
+
+const VALUE = 'typed-before-it-was-saved'
+
+test.each(['never began', 'failed in one place'])('a scrub that %s is done at the next start, once', async (fate) => {
+  const { store, secrets, restarted } = await emptySecrets()
+  const shred = vi.spyOn(store, 'shred').mockResolvedValue()
+  const [first, second] = [vi.fn(async () => {}), vi.fn(async () => {})]
+  const started = async () => {
+    const { secrets, references: credentials } = restarted()
+    const tables = [scrubRecordsAndSettings]
+    const scrubber = new CredentialScrubber({ store, secrets, credentials, tables, others: [first, second] })
+    await scrubber.finishInterrupted('ann')
+    return scrubber
+  }
+  await store.put('ann', 'tasks', { id: 't', title: VALUE })
+  const scrubber = await started()
+  await secrets.set('ann', 'MCP_A', VALUE)
+  if (fate !== 'never began') {
+    first.mockRejectedValueOnce(new Error('locked'))
+    await expect(scrubber.scrub('ann')).rejects.toThrow('locked')
+    expect(second).toHaveBeenCalledOnce()
+    second.mockClear()
+  }
+
+  await started()
+  await started()
+  expect(await store.get('ann', 'tasks', 't')).toMatchObject({ title: labelledReferenceTo('MCP_A') })
+  expect([second.mock.calls.length, shred.mock.calls.length]).toEqual([1, 1])
+})

@@ -11,7 +11,7 @@ const nothing = () => undefined
 
 /**
  * @param {typeof chrome} api
- * @param {Pick<ReturnType<typeof import('./tabs.js').taskTabs>, 'windows' | 'tabs'>} task
+ * @param {Pick<ReturnType<typeof import('./tabs.js').taskTabs>, 'windows' | 'tabs' | 'handlers'>} task
  * @param {(method: string, params: object) => void} notify Tells the app, if it is there.
  */
 export function toolSessions(api, task, notify) {
@@ -118,9 +118,12 @@ export function toolSessions(api, task, notify) {
 
     /**
      * Closes the named tabs and lets go of the others. After a failure the session stays, for another try.
+     * An app that had lost the connection doesn't know which of them the user has looked at: those stay open.
      * @param {InSession & {close: number[]}} params
      */
-    async 'session.stop'({ sessionId, close: doomed }) {
+    async 'session.stop'({ sessionId, close: named }) {
+      const { touched } = await task.handlers['tamsk.tabs.touched']()
+      const doomed = named.filter((tabId) => !touched.includes(tabId))
       const endings = [...tabsOf(sessionId)].map((tabId) => (doomed.includes(tabId) ? close(tabId) : detach(tabId)))
       const errors = (await Promise.allSettled(endings)).flatMap((ending) =>
         ending.status === 'rejected' ? { error: String(ending.reason?.message) } : [],

@@ -4,7 +4,6 @@
  */
 import { join } from 'node:path'
 import electron from 'electron'
-import updates from 'electron-updater'
 import type { Framework, SystemPreferences } from './framework.ts'
 import { startShell } from './main.ts'
 
@@ -23,7 +22,7 @@ const framework: Framework = {
   ...electron,
   resourcesPath: process.resourcesPath,
   systemPreferences: onMac ? electron.systemPreferences : nothingToGrant,
-  updater: () => updates.autoUpdater,
+  updater: async () => (await import('electron-updater')).default.autoUpdater,
 }
 
 startShell(framework, {

@@ -26,8 +26,8 @@ export interface Framework {
   safeStorage: SecureStorage
   systemPreferences: SystemPreferences
   desktopCapturer: { getSources(options: Electron.SourcesOptions): Promise<unknown[]> }
-  /** A function, because making the updater fails in an application that was never packaged. */
-  updater(): Updater
+  /** A function: the updater is slow to load, and making it fails in an application that was never packaged. */
+  updater(): Promise<Updater>
 }
 
 // The application.

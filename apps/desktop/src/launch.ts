@@ -1,7 +1,8 @@
 /** What is fixed for the life of the process: its flags, its folders and what the package manifest says. */
 import { mkdtempSync, readFileSync } from 'node:fs'
-import { homedir, tmpdir } from 'node:os'
+import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { DEFAULT_CHROME_ROOT } from '@assistant/browser-cu'
 import { defaultDataDir } from '@assistant/server/core/config'
 import type { Environment } from '@assistant/server/core/env-file'
 import { z } from 'zod'
@@ -70,9 +71,7 @@ export function readLaunch(
     manifest,
     dataDir,
     storageDir: join(dataDir, 'desktop-storage'),
-    chromeRoot:
-      env.ORVANEL_CHROME_ROOT?.trim() ||
-      (ownChrome ? join(dataDir, 'chrome-profile') : join(homedir(), 'Library/Application Support/Google/Chrome')),
+    chromeRoot: env.ORVANEL_CHROME_ROOT?.trim() || (ownChrome ? join(dataDir, 'chrome-profile') : DEFAULT_CHROME_ROOT),
     webRoot: packaged ? join(resourcesPath, 'web') : checkout.web,
     productHostRoot: packaged ? join(resourcesPath, 'cu-runtime') : checkout.productHost,
     speechServer: join(packaged ? resourcesPath : join(WORKSPACE, 'vendor'), 'voice', 'llama-server'),

@@ -50,12 +50,13 @@ export function startShell(framework: Framework, checkout: CheckoutFolders): voi
       shell.exit(code)
     },
   })
-  app.on('before-quit', (quit) => {
+  app.on('before-quit', (event) => {
     if (!backendStarted) return
-    quit.preventDefault()
+    event.preventDefault()
     void shutDown(shell.backend)
   })
-  for (const signal of ['SIGTERM', 'SIGINT']) process.on(signal, () => app.quit())
+  const quit = () => app.quit()
+  listenForStopSignals(quit)
 
   async function start(): Promise<BackendHandle> {
     backendStarted = true
@@ -65,6 +66,7 @@ export function startShell(framework: Framework, checkout: CheckoutFolders): voi
 
   async function whenReady(): Promise<void> {
     await app.whenReady()
+    listenForStopSignals(quit)
     await prepareDesktop(shell, bridge)
     backend.resolve(start())
     void reportStart(shell)
@@ -90,6 +92,14 @@ export function startShell(framework: Framework, checkout: CheckoutFolders): voi
   }
 }
 
+/**
+ * To be called again when the framework is ready: on its way there it puts its own handlers over ours, and under those
+ * a second signal kills. Ctrl-C arrives several times: from the terminal, from npm and from Electron's starter.
+ */
+function listenForStopSignals(quit: () => void): void {
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.off(signal, quit).on(signal, quit)
+}
+
 /** The process goes on: it holds the user's running work. */
 function reportFatalErrors({ shellLog, mainWindow }: Shell): void {
   const reporter = (kind: string) => (error: unknown) => {
@@ -108,7 +118,7 @@ async function prepareDesktop(shell: Shell, bridge: Bridge): Promise<void> {
   const { framework, launch, shellLog, mainWindow, backend } = shell
   shellLog.log(`启动 pid ${process.pid}`)
   setApplicationMenu(framework)
-  const updates = setupUpdater(framework, {
+  const updates = await setupUpdater(framework, {
     buildChannel: launch.manifest.orvanelBuildChannel,
     log: shellLog.log,
     onDownloaded: (version) => mainWindow.current?.webContents.send('orvanel:update-downloaded', version),

@@ -44,9 +44,16 @@ export function buildShell(framework: Framework, launch: Launch, later: Later): 
 
   const windowState = new WindowStateStore(join(launch.storageDir, 'window-state.json'))
   const openInBrowser = probe?.openInBrowser ?? ((url) => void shell.openExternal(url))
-  const guardNavigation = navigationGuard(ownPages(launch), openInBrowser)
-  const { appUrl } = launch
-  const mainWindow = new MainWindow(framework, { backend, appUrl, windowState, guardNavigation, hidden: !!probe })
+  const isOwnPage = ownPages(launch)
+  const guardNavigation = navigationGuard(isOwnPage, openInBrowser)
+  const mainWindow = new MainWindow(framework, {
+    backend,
+    appUrl: launch.appUrl,
+    windowState,
+    isOwnPage,
+    guardNavigation,
+    hidden: !!probe,
+  })
   const notify = createNotify({ Notification, onClick: (target) => void mainWindow.show(target) })
 
   const voiceModel = new VoiceModel({

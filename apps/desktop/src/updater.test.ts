@@ -6,29 +6,29 @@ import { desktopStandIns } from '../test/chromium/stand-ins.ts'
 import type { Updater } from './framework.ts'
 import { setupUpdater } from './updater.ts'
 
-function start({ isPackaged = true, buildChannel = 'release', feed = true } = {}) {
+async function start({ isPackaged = true, buildChannel = 'release', feed = true } = {}) {
   vi.useFakeTimers({ toFake: ['setInterval'] })
   onTestFinished(() => void vi.useRealTimers())
   const resourcesPath = temporaryFolder()
   if (feed) writeFileSync(join(resourcesPath, 'app-update.yml'), '')
   const check = vi.fn<Updater['checkForUpdates']>(async () => ({ isUpdateAvailable: false }))
-  const updater = Object.assign(desktopStandIns.updater(), { checkForUpdates: check, quitAndInstall: vi.fn() })
+  const updater = Object.assign(await desktopStandIns.updater(), { checkForUpdates: check, quitAndInstall: vi.fn() })
   const told = { log: vi.fn(), onDownloaded: vi.fn() }
-  const updates = setupUpdater(
-    { app: { isPackaged }, resourcesPath, updater: () => updater },
+  const updates = await setupUpdater(
+    { app: { isPackaged }, resourcesPath, updater: async () => updater },
     { buildChannel, ...told },
   )
   return { updates, updater, check, ...told }
 }
 
 test.for([{ isPackaged: false }, { buildChannel: 'local' }, { feed: false }])('never checks with %o', async (build) => {
-  const { updates, check } = start(build)
+  const { updates, check } = await start(build)
   expect(await updates.checkUpdates()).toEqual({ message: '这是本地测试版，自动更新由正式发布版提供。' })
   expect(check).not.toHaveBeenCalled()
 })
 
-test('checks at the start and every six hours, and only logs what fails', () => {
-  const { updater, check, log } = start()
+test('checks at the start and every six hours, and only logs what fails', async () => {
+  const { updater, check, log } = await start()
   check.mockRejectedValue(new Error('offline'))
   vi.advanceTimersByTime(6 * 3_600_000)
   updater.emit('error', new Error('no\r\n\nfeed'))
@@ -39,7 +39,7 @@ test('checks at the start and every six hours, and only logs what fails', () => 
 })
 
 test('the page finds an update, and installs it once it is downloaded', async () => {
-  const { updates, updater, check, onDownloaded } = start()
+  const { updates, updater, check, onDownloaded } = await start()
   expect(await updates.checkUpdates()).toEqual({ message: '当前已是最新版本。' })
   check.mockRejectedValueOnce(new Error('offline'))
   await expect(updates.checkUpdates()).rejects.toThrow('offline')

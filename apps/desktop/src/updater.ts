@@ -29,9 +29,12 @@ const NO_FEED: Updates = {
   installUpdate() {},
 }
 
-export function setupUpdater({ app, resourcesPath, updater }: UpdateFacility, options: UpdaterOptions): Updates {
+export async function setupUpdater(
+  { app, resourcesPath, updater }: UpdateFacility,
+  options: UpdaterOptions,
+): Promise<Updates> {
   if (!app.isPackaged || options.buildChannel === 'local') return NO_FEED
-  if (existsSync(join(resourcesPath, 'app-update.yml'))) return followFeed(updater(), options)
+  if (existsSync(join(resourcesPath, 'app-update.yml'))) return followFeed(await updater(), options)
   options.log('本地包,不查更新')
   return NO_FEED
 }

@@ -70,7 +70,7 @@ describe.skipIf(lacks('chromium'))('the desktop application', SCENARIO, () => {
     // The page keeps the event stream open.
     const stopping = shell.stop()
     await eventually(() => expect(log()).toContain('3000ms 后还有连接没断'))
-    void shell.stop('SIGINT')
+    for (const signal of ['SIGINT', 'SIGHUP'] as const) void shell.stop(signal)
     expect([await stopping, shell.said('DESKTOP EXIT')]).toEqual([0, ['0']])
     expect(log()).toMatch(/后端已关闭\n$/)
     expect(log()).not.toMatch(/uncaught|unhandled/)

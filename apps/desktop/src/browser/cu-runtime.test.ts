@@ -112,6 +112,26 @@ describe.skipIf(lacks('chromium'))('with a real browser', () => {
     await chrome.start()
     await expect(run.call('read')).rejects.toThrow('这个任务的页面接不回来（session_ended_or_stale）')
     expect((await new AgentRun(runtime).open('http://b.test/')).url).toBe('http://b.test/')
+
+    // Said once: no later try could find the session.
+    await expect(run.end()).rejects.toThrow('清理尚未完成：session_ended_or_stale')
+    await runtime.finish('agent')
+    await runtime.close()
+  })
+
+  test('a run that ends after a lost connection closes no tab that the user has looked at', async () => {
+    const { chrome, runtime, openSites } = await installed()
+    await chrome.start()
+    const run = new AgentRun(runtime)
+    const { tabId } = await run.open('http://seen.test/')
+    await run.open('http://unseen.test/', { new_tab: true })
+    await runtime.showTab('agent', tabId)
+    chrome.killHostProgram()
+    await expect.poll(() => runtime.preview('agent', tabId).catch(() => 'failed'), PATIENTLY).toBeUndefined()
+    await new AgentRun(runtime).call('status')
+    await run.end()
+    await expect.poll(openSites, PATIENTLY).not.toContain('unseen')
+    expect(await openSites()).toEqual(['seen'])
   })
 
   test('an outdated extension reloads itself', async () => {

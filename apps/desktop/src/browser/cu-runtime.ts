@@ -102,8 +102,11 @@ export class TamskBrowserCU {
   async endRun(agentId: string, runId: string): Promise<void> {
     const run = this.#runOf(agentId, runId)
     this.#retired.add(runId)
-    await run?.stop()
-    this.#runs.delete(runId)
+    try {
+      await run?.stop()
+    } finally {
+      if (!run?.service) this.#runs.delete(runId)
+    }
   }
 
   finish(agentId: string): Promise<void> {

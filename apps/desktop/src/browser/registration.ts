@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { access, chmod, mkdir, readFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
-import { DEFAULT_CHROME_ROOT, type NativeBridge, PROGRAM_FOLDER } from '@assistant/browser-cu'
+import { type NativeBridge, PROGRAM_FOLDER } from '@assistant/browser-cu'
 import { replaceFile } from '@assistant/server/core/util/private-file'
 import { quoted } from '@assistant/server/core/util/shell'
 import { SingleFlight } from '@assistant/server/core/util/single-flight'
@@ -13,9 +13,8 @@ import { resource } from './resources.ts'
 
 export interface RegistrationOptions {
   dataDir: string
-  extensionSource?: string
   /** Chrome's user-data folder. */
-  chromeRoot?: string
+  chromeRoot: string
   hostExecutable?: string
   /** Takes the place of copying the extension and writing the two files. */
   prepare?(bridge: NativeBridge): unknown
@@ -79,12 +78,12 @@ export class Registration {
   }
 
   async #prepareTransport(syncExtension: boolean): Promise<void> {
-    const { dataDir, extensionSource = EXTENSION_SOURCE, chromeRoot = DEFAULT_CHROME_ROOT, prepare } = this.#options
+    const { dataDir, chromeRoot, prepare } = this.#options
     if (!this.#bridge.listening) await this.#bridge.listen()
     if (prepare) return void (await prepare(this.#bridge))
 
     if (syncExtension || !this.#extensionPath || !existsSync(join(this.#extensionPath, 'manifest.json'))) {
-      this.#extensionPath = await installExtension(dataDir, extensionSource, { chromeRoot })
+      this.#extensionPath = await installExtension(dataDir, EXTENSION_SOURCE, { chromeRoot })
     }
     const host = this.#options.hostExecutable ?? resource('browser-cu-host', join(PROGRAM_FOLDER, 'browser-cu-host'))
     await access(host)

@@ -38,6 +38,7 @@ const RECOVERED = '连接已恢复，下面是重新读取的任务页。刚才�
 export class BrowserRun implements ChoosingRun {
   readonly agentId: string
   readonly id: string
+  /** Until the session has stopped, or the extension no longer knows it. */
   service?: ToolSession
   /** The extension has been asked for a session and hasn't answered yet. */
   startingSession = false
@@ -113,13 +114,17 @@ export class BrowserRun implements ChoosingRun {
       const { engine } = this.service
       await keepResult(bridge, engine, this.reclaimed, log)
       const report = await engine.stop()
-      const endedAlready =
-        !this.#reconnecting &&
-        report.error === 'session_ended_or_stale' &&
-        bridge.info?.browserInstanceId === engine.browserInstanceId
-      if (!endedAlready && !(report.stopped && report.cleanupComplete)) throw cleanupIncomplete(report)
-      this.#posts?.close()
-      engine.unsubscribe()
+      const clean = report.stopped && report.cleanupComplete
+      const unknown = report.error === 'session_ended_or_stale'
+      // No later try finds a session that a restarted Chrome doesn't know. Should another browser still hold it, it is
+      // cleared there as a leftover.
+      if (clean || unknown) {
+        this.#posts?.close()
+        engine.unsubscribe()
+        this.service = undefined
+      }
+      const endedAlready = unknown && !this.#reconnecting && bridge.info?.browserInstanceId === engine.browserInstanceId
+      if (!clean && !endedAlready) throw cleanupIncomplete(report)
     })
   }
 

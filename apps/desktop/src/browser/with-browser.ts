@@ -54,8 +54,8 @@ export const BROWSER_TOOLS: DesktopToolInfo[] = TOOLS.map((tool) => {
   return { ...tool, description: `${tool.description} ${CALL_ADVICE}`, inputSchema }
 })
 
-export function withBrowser(host: ScreenHost, options: BrowserOptions & { session?: TamskBrowserCU }): CuRuntime {
-  const browser = options.session ?? new TamskBrowserCU(options)
+export function withBrowser(host: ScreenHost, options: BrowserOptions): CuRuntime {
+  const browser = new TamskBrowserCU(options)
   return {
     ...host,
     browser,

@@ -5,7 +5,6 @@ import { pathToFileURL } from 'node:url'
 import { messageOf } from '@assistant/server/core/util/text'
 import { CHROME_BUNDLE_ID, type Log } from '../browser/channel.ts'
 import { frontApp } from '../browser/connect.ts'
-import { EXTENSION_SOURCE } from '../browser/extension-files.ts'
 import { type LabelerFramework, windowLabeler } from '../browser/legacy/label.ts'
 import { browserSetup } from '../browser/setup.ts'
 import { type CuRuntime, type ScreenHost, withBrowser } from '../browser/with-browser.ts'
@@ -26,12 +25,11 @@ export interface CuOptions {
   isAppFocused(): boolean
   showMainWindow: ShowMainWindow
   /** Where the product host lies, if there is one. */
-  root?: string
-  extensionSource?: string
-  chromeRoot?: string
+  root: string
+  chromeRoot: string
   bundleId?: string
   hostName?: string
-  log?: Log
+  log: Log
 }
 
 interface ProductModule {
@@ -39,7 +37,6 @@ interface ProductModule {
 }
 
 const CU_BUNDLE_ID = 'com.orvanel.tamsk.preview'
-const CU_ROOT = join(import.meta.dirname, '../../vendor/cu-runtime')
 const PRODUCT_MODULES = ['product-host.js', 'product-host.mjs', 'product-host.cjs', 'product-host.ts']
 
 const NO_SCREEN: ScreenHost = {
@@ -49,7 +46,7 @@ const NO_SCREEN: ScreenHost = {
 
 /** Never fails for a missing or broken product host. The caller starts `browser`; closing the host closes it. */
 export async function openCu(framework: CuFramework, options: CuOptions): Promise<CuRuntime> {
-  const { dataDir, extensionSource = EXTENSION_SOURCE, chromeRoot, log, showMainWindow, isAppFocused } = options
+  const { dataDir, chromeRoot, log, showMainWindow, isAppFocused } = options
   // Whoever has just installed the extension is still in Chrome.
   const complete = async () => {
     if ((await frontApp()) === CHROME_BUNDLE_ID) await showMainWindow()
@@ -57,12 +54,12 @@ export async function openCu(framework: CuFramework, options: CuOptions): Promis
   const setup = process.platform === 'darwin' ? browserSetup({ chromeRoot, complete }) : undefined
   const screen = await openProductHost(framework, options)
   const labeler = windowLabeler(framework)
-  const joined = withBrowser(screen, { dataDir, extensionSource, chromeRoot, setup, log, labeler })
+  const joined = withBrowser(screen, { dataDir, chromeRoot, setup, log, labeler })
   return withFront(joined, showMainWindow, isAppFocused)
 }
 
 async function openProductHost(framework: CuFramework, options: CuOptions): Promise<ScreenHost> {
-  const { dataDir, root = CU_ROOT, bundleId = CU_BUNDLE_ID, showApp, isAppFocused, log } = options
+  const { dataDir, root, bundleId = CU_BUNDLE_ID, showApp, isAppFocused, log } = options
   const file = PRODUCT_MODULES.map((name) => join(root, name)).find((path) => existsSync(path))
   if (!file) return NO_SCREEN
   try {
@@ -71,7 +68,7 @@ async function openProductHost(framework: CuFramework, options: CuOptions): Prom
     const settings = { stateDir: join(dataDir, 'cu'), bundleId, hostName, showApp, isAppFocused }
     return withSetValue(await createProductCu(framework, settings), framework.app)
   } catch (error) {
-    log?.(`桌面 CU 启动失败，浏览器仍可使用：${messageOf(error)}`)
+    log(`桌面 CU 启动失败，浏览器仍可使用：${messageOf(error)}`)
     return NO_SCREEN
   }
 }

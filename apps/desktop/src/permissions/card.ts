@@ -68,7 +68,8 @@ export function cardOpener(
     }
 
     card.setAlwaysOnTop(true, 'floating')
-    card.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true })
+    // A panel needs no change of the process type, which hides the application's windows and its Dock icon.
+    card.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true })
     closeOnGrant(card, permission, close)
     card.webContents.ipc.on('orvanel:drag-app', (_event, picture) => startDrag(card, picture, icon))
     card.webContents.ipc.on('orvanel:close-card', close)

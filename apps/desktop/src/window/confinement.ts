@@ -33,15 +33,21 @@ export function navigationGuard(isOwnPage: IsOwnPage, openInBrowser: (url: strin
   }
 }
 
-/** Copying, full screen and the microphone. Never the camera or the screen. */
-export function limitPermissions(session: Omit<WebContents['session'], 'webRequest'>): void {
+/**
+ * Copying, full screen and the microphone. Never the camera or the screen. Chromium also counts a request to the
+ * loopback address as a permission: the shell's own pages reach their server there, and no embedded player may.
+ */
+export function limitPermissions(session: Omit<WebContents['session'], 'webRequest'>, isOwnPage: IsOwnPage): void {
+  const allowed = (permission: string, asker: string) =>
+    permission === 'clipboard-sanitized-write' || (permission === 'loopback-network' && isOwnPage(asker))
+
   session.setPermissionRequestHandler((_page, permission, answer, details) => {
     const media = ('mediaTypes' in details && details.mediaTypes) || []
     const microphone = permission === 'media' && media.length > 0 && media.every((type) => type === 'audio')
-    answer(microphone || permission === 'clipboard-sanitized-write' || permission === 'fullscreen')
+    answer(microphone || permission === 'fullscreen' || allowed(permission, details.requestingUrl))
   })
   session.setPermissionCheckHandler(
-    (_page, permission, _origin, { mediaType }) =>
-      permission === 'clipboard-sanitized-write' || (permission === 'media' && mediaType === 'audio'),
+    (_page, permission, origin, { mediaType }) =>
+      (permission === 'media' && mediaType === 'audio') || allowed(permission, origin),
   )
 }

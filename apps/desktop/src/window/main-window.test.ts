@@ -12,11 +12,13 @@ function shell({ development = false } = {}) {
   const { framework, windows } = blankWindows()
   const backend = Promise.withResolvers<void>()
   const openInBrowser = vi.fn()
+  const isOwnPage = ownPages({ development })
   const mainWindow = new MainWindow(framework, {
     backend: backend.promise,
     appUrl: 'orvanel://app/',
     windowState: new WindowStateStore(join(temporaryFolder(), 'window-state.json'), async () => {}),
-    guardNavigation: navigationGuard(ownPages({ development }), openInBrowser),
+    isOwnPage,
+    guardNavigation: navigationGuard(isOwnPage, openInBrowser),
     hidden: false,
   })
   return { mainWindow, windows, backend, openInBrowser }
@@ -58,19 +60,22 @@ test.for([
   expect(openInBrowser.mock.calls).toEqual(outcome === 'browser' ? [[url]] : [])
 })
 
-test.for([
+test.for<[permission: string, mediaTypes: string[], granted: boolean, asker?: string]>([
   ['media', ['audio'], true],
   ['media', ['audio', 'video'], false],
   ['media', [], false],
   ['clipboard-sanitized-write', [], true],
   ['clipboard-read', [], false],
-] as const)('a page that asks for %s %j: %s', ([permission, mediaTypes, granted]) => {
+  ['loopback-network', [], true],
+  ['loopback-network', [], false, 'https://player.test/'],
+  ['local-network', [], false],
+])('a page that asks for %s %j: %s', ([permission, mediaTypes, granted, asker = 'orvanel://app/']) => {
   const [setPermissionRequestHandler, setPermissionCheckHandler, answer] = [vi.fn(), vi.fn(), vi.fn()]
-  limitPermissions({ setPermissionRequestHandler, setPermissionCheckHandler })
-  setPermissionRequestHandler.mock.lastCall?.[0](null, permission, answer, { mediaTypes })
+  limitPermissions({ setPermissionRequestHandler, setPermissionCheckHandler }, ownPages({ development: false }))
+  setPermissionRequestHandler.mock.lastCall?.[0](null, permission, answer, { mediaTypes, requestingUrl: asker })
 
   expect(answer).toHaveBeenCalledExactlyOnceWith(granted)
-  expect(setPermissionCheckHandler.mock.lastCall?.[0](null, permission, '', { mediaType: mediaTypes.at(-1) })).toBe(
+  expect(setPermissionCheckHandler.mock.lastCall?.[0](null, permission, asker, { mediaType: mediaTypes.at(-1) })).toBe(
     granted,
   )
 })

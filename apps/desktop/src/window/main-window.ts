@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { RunTarget } from '@assistant/server/computer/desktop/tool-host'
 import { SingleFlight } from '@assistant/server/core/util/single-flight'
 import type { Framework, ShellWindow } from '../framework.ts'
+import type { IsOwnPage } from './addresses.ts'
 import { type GuardNavigation, limitPermissions, sandboxedWith } from './confinement.ts'
 import { attachContextMenu } from './context-menu.ts'
 import { BACKEND_ERROR_URL } from './error-page.ts'
@@ -17,6 +18,7 @@ export interface MainWindowOptions {
   backend: Promise<unknown>
   appUrl: string
   windowState: WindowStateStore
+  isOwnPage: IsOwnPage
   guardNavigation: GuardNavigation
   /** Hidden until somebody calls `show`. */
   hidden: boolean
@@ -54,7 +56,7 @@ export class MainWindow {
 
   async #create(url: string): Promise<ShellWindow> {
     const { BrowserWindow, Menu, screen } = this.#framework
-    const { backend, windowState, guardNavigation, hidden } = this.#options
+    const { backend, windowState, isOwnPage, guardNavigation, hidden } = this.#options
     const page = await backend.then(
       () => url,
       () => BACKEND_ERROR_URL,
@@ -73,7 +75,7 @@ export class MainWindow {
     if (placement.maximize) window.maximize()
     windowState.attach(window, placement)
     if (!hidden) window.once('ready-to-show', () => window.show())
-    limitPermissions(window.webContents.session)
+    limitPermissions(window.webContents.session, isOwnPage)
     guardNavigation(window)
     attachContextMenu(window, Menu)
 

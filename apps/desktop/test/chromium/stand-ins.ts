@@ -114,7 +114,7 @@ export const desktopStandIns = {
     askForMediaAccess: answering('systemPreferences.askForMediaAccess', true),
   },
   desktopCapturer: { getSources: answering('desktopCapturer.getSources', []) },
-  updater: () =>
+  updater: async () =>
     Object.assign(new EventEmitter(), {
       autoDownload: false,
       autoInstallOnAppQuit: true,

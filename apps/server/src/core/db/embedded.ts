@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
-import { PGlite, parse, protocol } from '@electric-sql/pglite'
+import { PGlite, parse } from '@electric-sql/pglite'
 import { SerialQueues } from '../util/serial.ts'
 import type { DatabaseHandle, Query, SqlValue } from './database.ts'
 import { Engine } from './engine.ts'
@@ -53,7 +53,7 @@ export function engineHandle(engine: Engine): DatabaseHandle {
   const turns = new SerialQueues()
   const inTurn = <T>(job: () => Promise<T>) => turns.run('connection', job)
   const query: Query = async <Row>(sql: string, params?: readonly SqlValue[]) => {
-    const [result] = parse.parseResults(await exchange(engine, sql, params), engine.parsers)
+    const [result] = parse.parseResults(await engine.exchange(sql, params?.map(asText)), engine.parsers)
     return { rows: (result?.rows ?? []) as Row[] }
   }
 
@@ -64,7 +64,7 @@ export function engineHandle(engine: Engine): DatabaseHandle {
       throw error
     })
     // So ends a transaction whose work has caught the failure of a statement.
-    const rolledBack = (await exchange(engine, 'commit')).some((reply) => 'text' in reply && reply.text === 'ROLLBACK')
+    const rolledBack = (await engine.exchange('commit')).some((reply) => 'text' in reply && reply.text === 'ROLLBACK')
     if (rolledBack) throw new Error('The transaction was rolled back, because one of its statements failed')
     return result
   }
@@ -76,21 +76,6 @@ export function engineHandle(engine: Engine): DatabaseHandle {
     dump: () => inTurn(async () => (await engine.dumpDataDir('gzip')).bytes()),
     close: () => (closing ??= inTurn(() => engine.close())),
   }
-}
-
-/** A whole statement in one exchange with the engine. Its own `query` takes six, and most of a short statement's time. */
-async function exchange(engine: Engine, text: string, params: readonly SqlValue[] = []) {
-  if (engine.closed) throw new Error('The database is closed')
-  const { serialize } = protocol
-  return engine.execProtocolStream(
-    Buffer.concat([
-      serialize.parse({ text }),
-      serialize.bind({ values: params.map(asText) }),
-      serialize.describe({ type: 'P' }),
-      serialize.execute({}),
-      serialize.sync(),
-    ]),
-  )
 }
 
 /** As the driver of an external server sends it: the statement says which type it is read as. */

@@ -3,10 +3,11 @@ import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/config.ts'
-import { prepareDatabaseFolder } from '../../../test/database.ts'
+import { emptyStore, prepareDatabaseFolder } from '../../../test/database.ts'
 import { captureLog } from '../../../test/log.ts'
 import { createStore } from './open.ts'
 import type { Store } from './store.ts'
+import { tidy } from './upkeep.ts'
 
 const crashes: Record<string, (store: Store) => Promise<unknown>> = {
   async 'a full disk'(store) {
@@ -45,3 +46,36 @@ test.each(Object.entries(crashes))(
     expect(await next.listByIds('ann', 'notes', ['a', 'c'])).toEqual([{ id: 'a' }])
   },
 )
+
+test('a statement that fails at its first use spoils neither its own next one nor another statement', async () => {
+  const { query } = await emptyStore()
+  const dividing = 'select 6 / $1::integer as result'
+  await expect(query(dividing, [0])).rejects.toThrow('division by zero')
+  await expect(query('select $1 from nowhere', [1])).rejects.toThrow('nowhere')
+  await expect(query(dividing, ['two'])).rejects.toThrow('invalid input')
+
+  for (let round = 0; round < 2; round++) {
+    expect((await query('select 6 * $1::integer as result', [2])).rows).toEqual([{ result: 12 }])
+    expect((await query(dividing, [2])).rows).toEqual([{ result: 3 }])
+  }
+})
+
+test('a plan that was kept for a small table goes with the upkeep after the table has grown', async () => {
+  const store = await emptyStore()
+  const scans = async () => {
+    await store.query('select pg_stat_force_next_flush()')
+    const { rows } = await store.query(`select seq_scan from pg_stat_user_tables where relname = 'records'`)
+    return rows
+  }
+  await store.put('ann', 'notes', { id: 'first' })
+  await store.query('vacuum (full, analyze) records')
+  for (let use = 0; use < 10; use++) await store.get('ann', 'notes', 'first')
+
+  await store.query(
+    `insert into records (owner, kind, id, data) select 'ann', 'notes', id::text, '{}' from generate_series(1, 5000) id`,
+  )
+  await tidy(store.query)
+  const before = await scans()
+  expect(await store.get('ann', 'notes', 'first')).toEqual({ id: 'first' })
+  expect(await scans()).toEqual(before)
+})

@@ -1,13 +1,15 @@
 /**
- * The embedded engine, made to say so when it has crashed, as it does when its log can't be written to a full disk.
- * Its library takes no notice of that: the statement answers no rows and no error, or the next one waits for a lock
- * that is never released, at full speed and with the whole thread.
+ * The embedded engine, made quick for short statements, and made to say so when it has crashed, as it does when its log
+ * can't be written to a full disk. Its library takes no notice of that: the statement answers no rows and no error, or
+ * the next one waits for a lock that is never released, at full speed and with the whole thread.
  */
-import { PGlite, type PGliteOptions } from '@electric-sql/pglite'
+import { PGlite, type PGliteOptions, protocol } from '@electric-sql/pglite'
 import { backgroundFailure } from '../log/index.ts'
 
 /** The status with which the engine leaves a statement that has failed in the ordinary way. */
 const STATEMENT_FAILED = 100
+/** Statements beyond so many are planned at each use. */
+const MAX_PREPARED = 500
 
 class DatabaseCrashError extends Error {
   override readonly name = 'DatabaseCrashError'
@@ -19,6 +21,8 @@ class DatabaseCrashError extends Error {
 
 /** After a crash every statement fails with `DatabaseCrashError`. The next start recovers, as after a kill. */
 export class Engine extends PGlite {
+  /** The names of the prepared statements, by their text. */
+  readonly #prepared = new Map<string, string>()
   #crash?: DatabaseCrashError
 
   static async open(options: PGliteOptions): Promise<Engine> {
@@ -29,6 +33,31 @@ export class Engine extends PGlite {
     })
     engine.#watch()
     return engine
+  }
+
+  /**
+   * A whole statement in one exchange, where `query` takes six; one at a time. Planning is much of a short statement's
+   * time, so those with values stay prepared. The engine plans them anew once the upkeep has looked at their table, and
+   * at each use where no single plan fits all values.
+   */
+  async exchange(text: string, values: (string | null)[] = []) {
+    if (this.closed) throw new Error('The database is closed')
+    const { serialize } = protocol
+    const prepared = this.#prepared
+    const known = prepared.get(text)
+    const name = known ?? (values.length > 0 && prepared.size < MAX_PREPARED ? `s${prepared.size}` : '')
+    const replies = await this.execProtocolStream(
+      Buffer.concat([
+        // A statement that failed at its first use may have left the name taken.
+        ...(known ? [] : [serialize.close({ type: 'S', name }), serialize.parse({ text, name })]),
+        serialize.bind({ statement: name, values }),
+        serialize.describe({ type: 'P' }),
+        serialize.execute({}),
+        serialize.sync(),
+      ]),
+    )
+    if (name) prepared.set(text, name)
+    return replies
   }
 
   override execProtocolRawSync(message: Uint8Array): Uint8Array {

@@ -16,8 +16,8 @@ interface Entry {
   memory: StoredMemory
   version: number
   key?: string
-  /** In the order from new to old. */
-  place: number
+  /** What the words know it by: adding up scores is much quicker without a visit to each entry. */
+  slot: number
 }
 
 const LIVE = 'from memories_v2 where owner = $1 and deleted_at is null'
@@ -31,7 +31,8 @@ export class WordIndex {
   readonly #owner: string
   readonly #uses = new SerialQueues()
   readonly #entries = new Map<string, Entry>()
-  readonly #byWord = new Map<string, Entry[]>()
+  readonly #byWord = new Map<string, number[]>()
+  #slots = 0
   #newestFirst: Entry[] = []
   /** Of the rows that `#newestFirst` was made from. */
   #stamp = stampOf(0, 0)
@@ -44,16 +45,16 @@ export class WordIndex {
   /** Those that share the most words with `search` first; equals from new to old. */
   ranked(scopes: readonly string[], search: string): Promise<StoredMemory[]> {
     return this.#use(() => {
-      const scores = new Uint32Array(this.#newestFirst.length)
+      const scores = new Uint32Array(this.#slots)
       for (const word of wordsOf(search, this.#byWord)) {
         const worth = Math.min(word.length, MAX_WORD_SCORE)
-        for (const { place } of this.#byWord.get(word) ?? []) scores[place] = (scores[place] ?? 0) + worth
+        for (const slot of this.#byWord.get(word) ?? []) scores[slot] = (scores[slot] ?? 0) + worth
       }
       // Thousands of memories have a few dozen scores between them: a list for each is much quicker than a sort.
       const byScore: StoredMemory[][] = []
-      for (const { memory, place } of this.#newestFirst) {
-        const score = scores[place] ?? 0
+      for (const { memory, slot } of this.#newestFirst) {
         if (!scopes.includes(memory.scope)) continue
+        const score = scores[slot] ?? 0
         byScore[score] ??= []
         byScore[score].push(memory)
       }
@@ -96,11 +97,7 @@ export class WordIndex {
     }
 
     this.#newestFirst = [...this.#entries.values()].sort((a, b) => byAge(a.memory, b.memory))
-    let sum = 0
-    for (const [place, entry] of this.#newestFirst.entries()) {
-      entry.place = place
-      sum += entry.version
-    }
+    const sum = this.#newestFirst.reduce((total, { version }) => total + version, 0)
     this.#stamp = stampOf(this.#entries.size, sum)
   }
 
@@ -110,18 +107,18 @@ export class WordIndex {
       [this.#owner, ids],
     )
     for (const { version, ...row } of rows) {
-      const entry = { memory: toMemory(row), version, key: wordsKey(row.content), place: 0 }
-      this.#entries.set(row.id, entry)
-      for (const word of wordsOf(row.content)) this.#byWord.get(word)?.push(entry) ?? this.#byWord.set(word, [entry])
+      const slot = this.#slots++
+      this.#entries.set(row.id, { memory: toMemory(row), version, key: wordsKey(row.content), slot })
+      for (const word of wordsOf(row.content)) this.#byWord.get(word)?.push(slot) ?? this.#byWord.set(word, [slot])
     }
   }
 
   #remove(entry: Entry): void {
     this.#entries.delete(entry.memory.id)
     for (const word of wordsOf(entry.memory.content)) {
-      const entries = this.#byWord.get(word) ?? []
-      entries.splice(entries.indexOf(entry), 1)
-      if (entries.length === 0) this.#byWord.delete(word)
+      const slots = this.#byWord.get(word) ?? []
+      slots.splice(slots.indexOf(entry.slot), 1)
+      if (slots.length === 0) this.#byWord.delete(word)
     }
   }
 }

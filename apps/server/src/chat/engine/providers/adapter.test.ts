@@ -291,12 +291,29 @@ describe('Gemini', () => {
   })
 })
 
-test('a model that brings its own fetch is reached through it, with the thread as its session', async () => {
-  await using provider = await scriptedProvider(['Hi'])
+test('turns side by side are each sent through their own fetch and session, and a new key counts at once', async () => {
+  await using provider = await scriptedProvider(() => 'Hi')
   const fetchFor =
     (session = ''): typeof fetch =>
     (url, init) =>
-      fetch(url, { ...init, headers: { session } })
-  await modelTurn({ model: { ...provider.model(), fetchFor } })
-  expect(provider.requests[0]?.headers.session).toBe('t1')
+      fetch(url, { ...init, headers: { ...Object.fromEntries(new Headers(init?.headers)), session } })
+  const say = (threadId: string, apiKey = PROVIDER_KEY) =>
+    modelTurn(
+      { model: { ...provider.model(), apiKey, fetchFor } },
+      { threadId, messages: [{ id: 'm', role: 'user', content: threadId }] },
+    )
+  await say('first')
+  await Promise.all([say('left'), say('right')])
+  await say('last', 'the-next-key')
+
+  const sent = provider.requests.map(({ body, headers }) => [
+    body.messages.at(-1)?.content,
+    [headers.session, headers.authorization],
+  ])
+  expect(Object.fromEntries(sent)).toEqual({
+    first: ['first', `Bearer ${PROVIDER_KEY}`],
+    left: ['left', `Bearer ${PROVIDER_KEY}`],
+    right: ['right', `Bearer ${PROVIDER_KEY}`],
+    last: ['last', 'Bearer the-next-key'],
+  })
 })

@@ -4,6 +4,7 @@
  * The provider packages are called directly. The SDK's own `streamText` would validate the whole history anew at every
  * step, download pictures from wherever a message points, and print the provider's errors.
  */
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { APICallError } from '@ai-sdk/provider'
 import { MODEL_MAX_RETRIES } from '#core/config.ts'
@@ -30,15 +31,36 @@ export interface AdapterOptions {
 /** A call that is refused for the moment, or doesn't get through, is tried again; an answer that has begun is not. */
 export async function adapter(model: ResolvedModel, { meter, sessionId }: AdapterOptions = {}): Promise<Adapter> {
   if (model.service === 'codex') throw new Error('Codex 使用原生执行链。')
-  const { profile, apiKey } = model
-  const send = model.fetchFor?.(sessionId ?? model.sessionId) ?? fetch
-  const baseURL = (profile.baseUrl ?? DEFAULT_BASE_URLS[profile.kind]).replace(/\/+$/, '')
-  const provider = await providerOf(profile, { baseURL, apiKey, fetch: meter?.wrapFetch(send) ?? send })
+  const provider = await clientFor(model.profile, model.apiKey)
+  const unmetered = model.fetchFor?.(sessionId ?? model.sessionId) ?? fetch
+  const send = meter?.wrapFetch(unmetered) ?? unmetered
   return {
     textGap: provider.textGap,
-    doStream: (call) => withRetries(() => provider.doStream(call), call.abortSignal),
-    doGenerate: (call) => withRetries(() => provider.doGenerate(call), call.abortSignal),
+    doStream: (call) => withRetries(() => sender.run(send, () => provider.doStream(call)), call.abortSignal),
+    doGenerate: (call) => withRetries(() => sender.run(send, () => provider.doGenerate(call)), call.abortSignal),
   }
+}
+
+/** By profile id. Making a client builds its schemas, which a turn's first word would wait for each time. */
+const clients = new Map<string, { settings: string; client: Adapter }>()
+/** Many runs share a client, and each sends through its own meter and gateway session. */
+const sender = new AsyncLocalStorage<typeof fetch>()
+
+async function clientFor(profile: ProviderProfile, apiKey: string): Promise<Adapter> {
+  const settings = JSON.stringify([profile, apiKey])
+  const kept = clients.get(profile.id)
+  if (kept?.settings === settings) return kept.client
+
+  const baseURL = (profile.baseUrl ?? DEFAULT_BASE_URLS[profile.kind]).replace(/\/+$/, '')
+  const client = await providerOf(profile, { baseURL, apiKey, fetch: sendForTheCaller })
+  clients.set(profile.id, { settings, client })
+  return client
+}
+
+async function sendForTheCaller(...request: Parameters<typeof fetch>): Promise<Response> {
+  const send = sender.getStore()
+  if (!send) throw new Error('A model client sent a request outside a call')
+  return send(...request)
 }
 
 /** Loaded at first use: each package would add some 20 ms to the server's start, and most people need one. */

@@ -18,6 +18,8 @@ export interface DatabaseHandle {
   transaction<T>(work: (query: Query) => Promise<T>): Promise<T>
   /** The engine's data folder as a gzip-compressed tar archive. An external server has none. */
   dump?(): Promise<Uint8Array>
+  /** Takes what rows used to hold out of the engine's own files. Fails, before it begins, when the disk is too full. */
+  shred?(): Promise<void>
   /** A second call gets the first one's promise. */
   close(): Promise<void>
 }

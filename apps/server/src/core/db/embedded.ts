@@ -6,7 +6,7 @@ import { SerialQueues } from '../util/serial.ts'
 import type { DatabaseHandle, Query, SqlValue } from './database.ts'
 import { Engine } from './engine.ts'
 import { SyncedFS, syncFolder, syncTree } from './synced-fs.ts'
-import { withUpkeep } from './upkeep.ts'
+import { shred, withUpkeep } from './upkeep.ts'
 
 const SETTINGS = [
   // The engine's `fdatasync` does nothing, whatever its file system.
@@ -30,7 +30,8 @@ const START_PARAMS = [
 export async function embeddedDatabase(dataDir?: string): Promise<DatabaseHandle> {
   if (dataDir && !existsSync(dataDir)) await createDatabaseFolder(dataDir)
   const engine = await Engine.open(dataDir ? { fs: new SyncedFS(dataDir), startParams: START_PARAMS } : {})
-  return withUpkeep(engineHandle(engine))
+  const db = withUpkeep(engineHandle(engine))
+  return dataDir ? { ...db, shred: () => shred(db.query, dataDir) } : db
 }
 
 /**

@@ -1,6 +1,5 @@
 import type { DatabaseHandle, Query, SqlValue } from './database.ts'
 import { jsonb, storable } from './parameters.ts'
-import { shred } from './upkeep.ts'
 
 export type { Query, SqlValue }
 export { jsonb }
@@ -17,7 +16,7 @@ export interface Owned<T> {
 }
 
 /** Returns a value of the same shape, with the owner's saved credentials replaced. */
-export type RecordRedactor = (owner: string, value: unknown) => unknown
+type RecordRedactor = (owner: string, value: unknown) => unknown
 
 type Fields = Record<string, unknown>
 
@@ -86,7 +85,7 @@ export class Store {
 
   /** Takes what rows used to hold out of the embedded engine's files. Those of an external server are its keeper's. */
   async shred(): Promise<void> {
-    if (this.#db.dump) await shred(this.query)
+    await this.#db.shred?.()
   }
 
   close(): Promise<void> {

@@ -36,6 +36,7 @@ export async function workerDatabase(dataDir?: string): Promise<DatabaseHandle> 
         }
       }),
     dump: () => queued(() => thread.call({ operation: 'dump' })),
+    shred: () => queued(() => thread.call({ operation: 'shred' })),
     close: () => (closing ??= queued(() => thread.close())),
   }
 }

@@ -7,14 +7,14 @@ export interface WorkerStart {
 
 export type WorkerCall =
   | { operation: 'query'; sql: string; params?: readonly SqlValue[]; inTransaction?: boolean }
-  | { operation: 'begin' | 'commit' | 'rollback' | 'dump' | 'close' }
+  | { operation: 'begin' | 'commit' | 'rollback' | 'dump' | 'shred' | 'close' }
 
 export type WorkerRequest = WorkerCall & { id: number }
 
 export type WorkerReply = { ready: true } | { id: number; value?: unknown; error?: RelayedError }
 
 /** An error as plain data. Posted as it is, it would lose its own fields, such as the SQL error `code`. */
-export interface RelayedError extends Record<string, unknown> {
+interface RelayedError extends Record<string, unknown> {
   name: string
   message: string
   stack?: string

@@ -46,6 +46,8 @@ async function perform(request: WorkerRequest): Promise<unknown> {
     }
     case 'dump':
       return db.dump?.()
+    case 'shred':
+      return db.shred?.()
     case 'close':
       return db.close()
     default:

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { captureLog } from '../../../test/log.ts'
 import { emptySecrets } from '../../../test/secrets.ts'
 import { labelledReferenceTo } from './notation.ts'
 import { scrubRecordsAndSettings } from './scrub.ts'
@@ -31,4 +32,24 @@ test.each(['never began', 'failed in one place'])('a scrub that %s is done at th
   await started()
   expect(await store.get('ann', 'tasks', 't')).toMatchObject({ title: labelledReferenceTo('MCP_A') })
   expect([second.mock.calls.length, shred.mock.calls.length]).toEqual([1, 1])
+})
+
+test('a database that can’t be written anew fails no save, and is tried until it has been', async () => {
+  const log = captureLog()
+  const { store, secrets, references: credentials } = await emptySecrets()
+  const shred = vi.spyOn(store, 'shred').mockRejectedValue(new Error('no room'))
+  const started = () =>
+    new CredentialScrubber({ store, secrets, credentials, tables: [scrubRecordsAndSettings], others: [] })
+  await store.put('ann', 'tasks', { id: 't', title: VALUE })
+  await secrets.set('ann', 'MCP_A', VALUE)
+
+  const scrubber = started()
+  await scrubber.scrub('ann')
+  expect(log.lines()).toMatchObject([{ message: 'no room' }])
+  // This one finds the rows clean.
+  await scrubber.scrub('ann')
+  shred.mockClear().mockResolvedValue()
+  await started().finishInterrupted('ann')
+  await started().finishInterrupted('ann')
+  expect(shred).toHaveBeenCalledOnce()
 })

@@ -3,12 +3,13 @@
  * places, and notes how far it has come: a scrub that was cut off is done again at the next start.
  */
 import type { Store } from '../db/store.ts'
+import { backgroundFailure } from '../log/index.ts'
 import { SerialQueues } from '../util/serial.ts'
 import { type CredentialReferences, isCredentialName } from './references.ts'
 import { type Scrub, scrubCredentialHistory } from './scrub.ts'
 import type { Secrets } from './secrets.ts'
 
-export interface ScrubberOptions {
+interface ScrubberOptions {
   store: Pick<Store, 'transaction' | 'shred' | 'get' | 'put'>
   secrets: Pick<Secrets, 'list'>
   credentials: Pick<CredentialReferences, 'hydrate' | 'sanitize'>
@@ -28,14 +29,19 @@ const MARK = { kind: 'credential-scrubs', id: 'latest' }
 export class CredentialScrubber {
   readonly #options: ScrubberOptions
   readonly #scrubs = new SerialQueues()
+  /** The owners whose rows look clean, while their old versions may still be in the database's files. */
+  readonly #unshredded = new Set<string>()
 
   constructor(options: ScrubberOptions) {
     this.#options = options
   }
 
-  /** A place that fails doesn't keep the others from their turn: its failure is raised at the end. */
+  /**
+   * A place that fails doesn't keep the others from their turn: its failure is raised at the end. That of the
+   * database's own files is only logged, or no credential could be saved on a full disk. Either is tried again.
+   */
   scrub(owner: string): Promise<void> {
-    return this.#scrubs.run(owner, () => this.#scrub(owner, false))
+    return this.#scrubs.run(owner, () => this.#scrub(owner))
   }
 
   /** For the start of a server. */
@@ -44,20 +50,26 @@ export class CredentialScrubber {
     const mark = await store.get<Mark>(owner, MARK.kind, MARK.id)
     if ((await this.#lastSaved(owner)) <= (mark?.through ?? '')) return
     await credentials.hydrate(owner)
-    await this.#scrubs.run(owner, () => this.#scrub(owner, true))
+    this.#unshredded.add(owner)
+    await this.scrub(owner)
   }
 
-  async #scrub(owner: string, repeated: boolean): Promise<void> {
+  async #scrub(owner: string): Promise<void> {
     const { store, credentials, tables, others } = this.#options
     const through = await this.#lastSaved(owner)
-    const rewritten = await scrubCredentialHistory(store, owner, credentials, tables)
-    // Rows that an earlier scrub has rewritten look clean, but their old versions may still be there.
-    const shred = async () => (rewritten || repeated ? store.shred() : undefined)
+    if (await scrubCredentialHistory(store, owner, credentials, tables)) this.#unshredded.add(owner)
 
     const failures: unknown[] = []
-    for (const step of [...others, shred]) await step(owner).catch((error: unknown) => failures.push(error))
+    for (const step of others) await step(owner).catch((error: unknown) => failures.push(error))
+    await this.#shred(owner).catch((error) => backgroundFailure('credential scrub', error, true))
     if (failures.length > 0) throw failures[0]
-    await store.put<Mark>(owner, MARK.kind, { id: MARK.id, through })
+    if (!this.#unshredded.has(owner)) await store.put<Mark>(owner, MARK.kind, { id: MARK.id, through })
+  }
+
+  async #shred(owner: string): Promise<void> {
+    if (!this.#unshredded.has(owner)) return
+    await this.#options.store.shred()
+    this.#unshredded.delete(owner)
   }
 
   /** The empty text when there is no credential. */

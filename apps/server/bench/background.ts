@@ -34,8 +34,8 @@ interface Installation {
 /** A routine that runs every ten minutes makes these in ten weeks. */
 const MANY = 10_000
 const ROUNDS = 9
-/** So that the heartbeat has changed as many rows as in the five minutes between two upkeeps. */
-const POLLS_BETWEEN_UPKEEPS = 300
+/** Enough to make the upkeep look at their table. */
+const CHANGES = 300
 
 const folder = mkdtempSync(join(tmpdir(), 'kelvarn-bench-'))
 process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }))
@@ -87,7 +87,7 @@ async function inProcess({ dataDir, databaseUrl }: Installation, finished: numbe
       'idle pass': pass,
       'idle pass: statements': (statements() - before) / ROUNDS,
       'idle pass: longest stall': stalls.max / 1e6,
-      ...(!databaseUrl && { 'upkeep after five idle minutes': await upkeep(store) }),
+      ...(!databaseUrl && { [`upkeep after ${CHANGES} changes`]: await upkeep(store) }),
     }
   } finally {
     await system.stop()
@@ -97,7 +97,7 @@ async function inProcess({ dataDir, databaseUrl }: Installation, finished: numbe
 
 async function upkeep(store: Store): Promise<number> {
   await tidy(store.query)
-  for (let poll = 0; poll < POLLS_BETWEEN_UPKEEPS; poll++) await store.put('system', 'worker-status', { id: 'tasks' })
+  for (let change = 0; change < CHANGES; change++) await store.put('system', 'notes', { id: 'changing' })
   const begun = performance.now()
   await tidy(store.query)
   return performance.now() - begun

@@ -64,6 +64,7 @@ export function buildTasks(built: BeforeTasks, later: Later): TaskServices {
   const worker = new TaskWorker({
     store,
     actions,
+    sharesDatabase: built.config.databaseUrl !== undefined,
     execute: executor(actions, runners(built, notifications, later)),
     async settled(owner, task) {
       tasks.updated(owner, task)
@@ -105,6 +106,7 @@ export function buildTasks(built: BeforeTasks, later: Later): TaskServices {
     goals,
     monitors,
     routineRuns,
+    classmates: () => later().classmates,
     deliverCard: connectionCardDelivery({
       ...built,
       bus: built.events,

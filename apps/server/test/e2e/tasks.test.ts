@@ -141,6 +141,7 @@ test(
       await start({ dataDir: temporaryFolder(), env: { ...installation.env, TASK_WORKER_ENABLED: 'false' } }),
     )
     await bystander.server.signIn()
+    expect(await bystander.call('GET', '/agent')).toMatchObject({ worker: { running: true } })
     const told = await first.events()
     await control(bystander, task, 'pause')
     answer(calling('set_plan', { steps: ['不该有'] }))

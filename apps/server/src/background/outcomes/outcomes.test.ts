@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { CLASSMATE_RUNS, type ClassmateRun } from '#chat/agents/classmates/types.ts'
+import { agentInputSchema } from '#chat/agents/profile.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { asking, type Bench, backgroundBench, finishing, owner } from '../../../test/background.ts'
 import type { Task } from '../tasks/types.ts'
@@ -117,4 +119,23 @@ test('timers go on while a pass publishes many tasks, and a stop ends it early',
   bench.events.subscribe(owner, () => setImmediate(() => void bench.maintenance.stop()))
   await bench.maintenance.pass()
   expect((await bench.notified()).length).toBeLessThan(20)
+})
+
+test('a task begun in a hand-off asks and reports in the thread that handed the work on', async () => {
+  const bench = await backgroundBench({ script: [asking('几点？'), finishing('订好了')] })
+  const { id: agentId } = await bench.agents.create(owner, agentInputSchema.parse({ name: '小林' }))
+  const sender = { threadId: await bench.thread(), agentId: 'default' }
+  await bench.classmates.dispatch(owner, sender, { agentId, message: '订位' })
+  const [handOff] = await bench.store.list<ClassmateRun>(owner, CLASSMATE_RUNS)
+  const task = await bench.post('/tasks', { prompt: '订位', agentId, originThreadId: handOff?.threadId })
+  await bench.run(task)
+  await bench.post(`/tasks/${task.id}/input`, { answer: '七点' })
+  await bench.run(task)
+  await vi.waitUntil(() => bench.classmates.running(owner, 'default').length === 0, 30_000)
+
+  await Promise.all(await bench.proactive.pass())
+  const briefing = (await bench.threads.messages(owner, sender.threadId))[0]?.content
+  expect(briefing).toContain('"result":"订好了"')
+  const { rows } = await bench.store.query('select thread_id from proactive_messages where task_id = $1', [task.id])
+  expect(rows).toEqual(Array(2).fill({ thread_id: sender.threadId }))
 })

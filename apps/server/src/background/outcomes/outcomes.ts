@@ -4,6 +4,7 @@
  */
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
+import type { Classmates } from '#chat/agents/classmates/index.ts'
 import type { Agents } from '#chat/agents/registry.ts'
 import { jsonb, type Owned, type Store } from '#core/db/store.ts'
 import { unlessNotFound } from '#core/errors.ts'
@@ -20,9 +21,10 @@ import { awaitedCard } from '../tasks/connection-wait.ts'
 import { agentOf, isFinished, TASKS, type Task } from '../tasks/types.ts'
 import { noticeOf, reportKeyOf, withFriendlyError } from './wording.ts'
 
-export interface OutcomesOptions {
+interface OutcomesOptions {
   store: Pick<Store, 'get' | 'query'>
   agents: Pick<Agents, 'holding'>
+  classmates(): Pick<Classmates, 'senderOf'>
   notifications: Pick<Notifications, 'notifyOf'>
   proactive: Pick<Proactive, 'enqueue'>
   goals: Pick<Goals, 'addMilestoneFor'>
@@ -54,9 +56,10 @@ export class Outcomes {
     if (!task) return
 
     const card = await awaitedCard(store, owner, task)
-    if (card) await posted(deliverCard(owner, task, card), 'connection card delivery')
+    const told = this.#asTold(task)
+    if (card) await posted(deliverCard(owner, told, card), 'connection card delivery')
     const delivered =
-      task.status !== 'succeeded' || (await posted(deliverScreenshot(owner, task), 'completion screenshot delivery'))
+      task.status !== 'succeeded' || (await posted(deliverScreenshot(owner, told), 'completion screenshot delivery'))
     await routineRuns.follow(owner, task)
 
     // What is written for an agent while it is being deleted would stay behind.
@@ -104,13 +107,21 @@ export class Outcomes {
   }
 
   async #reportBack(owner: string, task: Task): Promise<void> {
-    const { id: taskId, title, originThreadId, status, state } = task
+    const { id: taskId, title, status, state } = task
+    const told = this.#asTold(task)
+    const { originThreadId } = told
     const key = reportKeyOf(task)
     // The card's own message says it.
     const waitsOnCard = status === 'waiting_input' && state.connectionCardId
     if (!key || !originThreadId || waitsOnCard || !isFresh(task)) return
-    const message = { key, taskId, agentId: agentOf(task), title, text: outcomeText(task) }
+    const message = { key, taskId, agentId: agentOf(told), title, text: outcomeText(task) }
     await this.#options.proactive.enqueue(owner, originThreadId, message)
+  }
+
+  /** Nobody reads the hidden thread of a hand-off: of a task begun there, the sender tells in its own. */
+  #asTold(task: Task): Task {
+    const sender = task.originThreadId && this.#options.classmates().senderOf(task.originThreadId)
+    return sender ? { ...task, originThreadId: sender.threadId, agentId: sender.agentId } : task
   }
 
   /** Unless it was retried or cancelled meanwhile. It keeps its place in the lists. */

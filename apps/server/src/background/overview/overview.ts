@@ -19,7 +19,7 @@ import { agentOf, FINISHED_STATUSES, TASKS, type Task } from '../tasks/types.ts'
 import type { TaskWorker } from '../tasks/worker.ts'
 import { readIdentity } from './identity.ts'
 
-export interface OverviewOptions {
+interface OverviewOptions {
   store: Store
   files: Pick<Files, 'signed'>
   tasks: Pick<Tasks, 'get' | 'open'>
@@ -100,10 +100,11 @@ export class Overview {
     const { store, tasks, threads, runner, classmates } = this.#options
     const [open, finished, lastMessages] = await Promise.all([
       tasks.open(owner),
+      // Ordered as in the index `tasks_recent`, brackets included.
       store.query<{ data: Task }>(
         `select data from records
          where owner = $1 and kind = 'tasks' and agent_id = $2 and data->>'status' = any($3::text[])
-         order by data->>'updatedAt' collate "C" desc limit $4`,
+         order by (data->>'updatedAt') collate "C" desc limit $4`,
         [owner, agentId, FINISHED_STATUSES, MAX_DONE],
       ),
       threads.lastMessages(owner),

@@ -31,7 +31,8 @@ const untilAborted: TaskRunner = async (_owner, _task, { signal }) => {
 function workerWith(run: TaskRunner, options: Partial<TaskWorkerOptions> = {}) {
   const execute = vi.fn(run)
   const settled = vi.fn<TaskWorkerOptions['settled']>(async () => {})
-  const worker = new TaskWorker({ store, actions: testActions(store).actions, execute, settled, ...options })
+  const { actions } = testActions(store)
+  const worker = new TaskWorker({ store, actions, execute, settled, sharesDatabase: true, ...options })
   onTestFinished(() => worker.stop())
   const ran = () => execute.mock.calls.map(([, { id }]) => id).sort()
   const begun = (count = 1) => vi.waitUntil(() => execute.mock.calls.length === count, PATIENCE)
@@ -165,4 +166,14 @@ test('a started worker is seen by other servers, and takes new work without wait
   for (const id of ['a', 'b', 'c']) await add(id)
   worker.wake()
   await begun(3)
+})
+
+test('a worker that has the database to itself writes nothing while it idles, and is still seen running', async () => {
+  await store.put('system', 'worker-status', { id: 'tasks', lastTickAt: PAST })
+  const { worker } = workerWith(succeed, { sharesDatabase: false, now: () => Date.parse(FUTURE) })
+  worker.start()
+  expect(await worker.status()).toEqual({ running: true, lastTickAt: FUTURE })
+  await worker.stop()
+  expect(await worker.status()).toMatchObject({ running: false })
+  expect(await store.get('system', 'worker-status', 'tasks')).toMatchObject({ lastTickAt: PAST })
 })

@@ -19,6 +19,11 @@ export interface TaskWorkerOptions {
   execute: TaskRunner
   /** Follows every run, however it has ended, with the task as it then stands. */
   settled(owner: string, task: Task): Promise<void>
+  /**
+   * Whether other servers may use the database. Only they need the heartbeat, and on the embedded engine it would sync
+   * the user's disk every second.
+   */
+  sharesDatabase: boolean
   now?(): number
   pollMs?: number
   leaseMs?: number
@@ -98,8 +103,9 @@ export class TaskWorker {
 
   /** Whether any server works on this database's tasks. */
   async status(): Promise<{ running: boolean; lastTickAt?: string }> {
-    const { store, now } = this.#options
-    const beat = await store.get<{ lastTickAt: string }>(HEARTBEAT.owner, HEARTBEAT.kind, HEARTBEAT.id)
+    const { store, sharesDatabase, now } = this.#options
+    const { owner, kind, id } = HEARTBEAT
+    const beat = sharesDatabase ? await store.get<{ lastTickAt: string }>(owner, kind, id) : undefined
     const fresh = beat !== undefined && now() - Date.parse(beat.lastTickAt) < HEARTBEAT_FRESH_MS
     return { running: this.#timer !== undefined || fresh, lastTickAt: beat?.lastTickAt ?? this.#lastTickAt }
   }
@@ -119,8 +125,9 @@ export class TaskWorker {
   }
 
   #poll(phase: string): void {
+    const { store, sharesDatabase } = this.#options
     const { owner, kind, id } = HEARTBEAT
-    const beat = this.#options.store.put(owner, kind, { id, lastTickAt: this.#isoNow() })
+    const beat = sharesDatabase && store.put(owner, kind, { id, lastTickAt: this.#isoNow() })
     Promise.all([beat, this.tick()]).catch((error) => backgroundFailure(phase, error))
   }
 

@@ -14,15 +14,25 @@ interface Said {
   stored_at: Date
 }
 
-/** By agent id, the newest real words in any of these threads. Choices and notices aren't words. */
+/**
+ * By agent id, the newest real words in any of these threads. Choices and notices aren't words. A thread is read whole,
+ * so those that changed last come first, and the rest only while they can still hold something newer.
+ */
 export async function lastMessagesOf(query: Query, threads: readonly ThreadRow[]): Promise<Map<string, LastMessage>> {
-  const { rows } = await query<Said>(LAST_SAID, [threads.map(({ id }) => id), zovActionPrefix])
   const latest = new Map<string, LastMessage>()
-  for (const said of rows) {
-    // A page may have put anything there.
-    const at = new Date(Date.parse(said.at ?? '') || said.stored_at).toISOString()
-    const text = oneLine(said.text)
-    if (text && at > (latest.get(said.agent_id)?.at ?? '')) latest.set(said.agent_id, { text, role: said.role, at })
+  const isNewer = (agentId: string, time: string) => time > (latest.get(agentId)?.at ?? '')
+  let unread = threads.toSorted((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt))
+  for (let count = 1; unread.length > 0; count *= 2) {
+    const byAgent = [...Map.groupBy(unread, ({ agentId }) => agentId).values()]
+    const ids = byAgent.flatMap((itsOwn) => itsOwn.slice(0, count).map(({ id }) => id))
+    for (const said of (await query<Said>(LAST_SAID, [ids, zovActionPrefix])).rows) {
+      // A page may have put anything there.
+      const at = new Date(Date.parse(said.at ?? '') || said.stored_at).toISOString()
+      const text = oneLine(said.text)
+      if (text && isNewer(said.agent_id, at)) latest.set(said.agent_id, { text, role: said.role, at })
+    }
+    const rest = byAgent.flatMap((itsOwn) => itsOwn.slice(count))
+    unread = rest.filter(({ agentId, updatedAt }) => isNewer(agentId, updatedAt))
   }
   return latest
 }

@@ -172,6 +172,22 @@ test('the last message of an agent is the newest real word in its open threads',
   expect(await threads.lastMessageIds()).toContainEqual({ threadId: 't', messageId: 'blank' })
 })
 
+test('the last words are found without reading older threads, also behind a newer one that has none', async () => {
+  const { store, threads, start } = await threadRunner()
+  const oldIds = ['a', 'b', 'c']
+  for (const threadId of oldIds) await start('问', saying('早先'), { threadId }).done
+  await start('问', saying('最近'), { threadId: 'latest' }).done
+  await threads.ensureThread({ id: 'empty', owner, agentId })
+  for (const [day, id] of oldIds.entries()) {
+    await store.query('update threads set updated_at = $2 where id = $1', [id, `2020-01-0${day + 1}Z`])
+  }
+  // Whoever reads one of these fails.
+  await store.query(`update runs set messages = '1' where thread_id = any($1::text[])`, [oldIds.slice(0, 2)])
+
+  const restarted = await threadRunner({ store })
+  expect((await restarted.threads.lastMessages(owner)).get(agentId)).toMatchObject({ text: '最近' })
+})
+
 test('the newest summary counts, and is no run', async () => {
   const server = await threadRunner()
   await server.start('问', saying('答')).done

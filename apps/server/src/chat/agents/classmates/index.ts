@@ -6,6 +6,7 @@ import { randomUUID } from 'node:crypto'
 import type { Owned, Store } from '#core/db/store.ts'
 import type { BusEvent, EventBus } from '#core/events/bus.ts'
 import { backgroundFailure } from '#core/log/index.ts'
+import { sha256Hex } from '#core/util/hash.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ChatMessage } from '../../messages/types.ts'
 import type { PgliteAgentRunner } from '../../threads/runner.ts'
@@ -19,7 +20,7 @@ export * from './types.ts'
 
 export type ClassmatesOptions = HandOffServices &
   DisplayServices & {
-    store: Pick<Store, 'put' | 'scan' | 'cleanRecord'>
+    store: Pick<Store, 'insertIfAbsent' | 'scan' | 'cleanRecord'>
     runner: Pick<PgliteAgentRunner, 'onStep' | 'showWith'>
     agents: Pick<Agents, 'list'>
     /** The one that the runner and the action service publish to. */
@@ -27,7 +28,7 @@ export type ClassmatesOptions = HandOffServices &
   }
 
 /** With the roster, so that the model can choose again. */
-export interface Refusal {
+interface Refusal {
   error: string
   classmates: string[]
 }
@@ -64,18 +65,22 @@ export class Classmates {
 
   // For the sender.
 
-  /** Answers once the receiver's turn is under way. If it can't be, the sender learns that as the result. */
+  /**
+   * Answers once the receiver's turn is under way. If it can't be, the sender learns that as the result. The same
+   * `key` always means the same hand-off, whatever has become of it.
+   */
   async dispatch(
     owner: string,
     parent: Parent,
-    { agentId, message }: { agentId: string; message: string },
+    { agentId, message, key }: { agentId: string; message: string; key?: string },
   ): Promise<{ sent: true; to: string; runId: string; receipt: string } | Refusal> {
     const { store, agents } = this.#options
     const receiver = await agents.get(owner, agentId)
     if (!receiver) return this.#refusal(owner, parent, zhCN.agents.notFound)
 
-    const run = await store.put<ClassmateRun>(owner, CLASSMATE_RUNS, {
-      id: randomUUID(),
+    const runId = key ? sha256Hex(key) : randomUUID()
+    const run = await store.insertIfAbsent<ClassmateRun>(owner, CLASSMATE_RUNS, {
+      id: runId,
       parentThreadId: parent.threadId,
       parentAgentId: parent.agentId,
       agentId,
@@ -85,10 +90,12 @@ export class Classmates {
       status: 'running',
       startedAt: new Date().toISOString(),
     })
-    const handOff = this.#remember(owner, run)
-    this.#updated(owner, run)
-    await handOff?.begin(receiver, message)
-    return { sent: true, to: receiver.name, runId: run.id, receipt: zhCN.agents.sendReceipt(receiver.name) }
+    if (run) {
+      const handOff = this.#remember(owner, run)
+      this.#updated(owner, run)
+      await handOff?.begin(receiver, message)
+    }
+    return { sent: true, to: receiver.name, runId, receipt: zhCN.agents.sendReceipt(receiver.name) }
   }
 
   /** Words that are answered `passed` reach the receiver, unless the hand-off is stopped or fails first. */
@@ -128,6 +135,12 @@ export class Classmates {
 
   isSent(threadId: string): boolean {
     return this.#runs.has(threadId)
+  }
+
+  /** Where the work of a hidden thread came from. Nothing for any other thread. */
+  senderOf(threadId: string): Parent | undefined {
+    const run = this.#runs.get(threadId)
+    return run && { threadId: run.parentThreadId, agentId: run.parentAgentId }
   }
 
   /** The filter of event streams. Bound, so that it can be handed on. */

@@ -59,6 +59,13 @@ test('an accepted idea becomes one task under one goal, however long its title i
   expect((await bench.call('POST', '/ideas/none', { action: 'dismiss' })).status).toBe(404)
 })
 
+test('no sender or subject is so long that its idea, once accepted, can never become a task', async () => {
+  const bench = await backgroundBench()
+  await receive(bench, 'm', { subject: `meet ${'长'.repeat(20_000)}`, sender: '李'.repeat(20_000) })
+  const { taskId = '' } = await accept(bench, (await refreshed(bench))[0])
+  expect((await bench.task(taskId)).prompt).toMatch(/meet 长+」/)
+})
+
 test('an idea whose work is under way is only linked to it, and a dismissed one stays dismissed', async () => {
   const bench = await backgroundBench()
   await receive(bench, 'm', { body: 'coffee and a form', attachments: ['f'] })

@@ -1,18 +1,21 @@
 /** The ideas that need no model. */
 import type { MailMessage } from '@assistant/domain/mail'
 import { sha256Hex } from '#core/util/hash.ts'
+import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Goal } from '../goals/types.ts'
 import type { EvidenceItem, TaskKind } from '../tasks/types.ts'
 import type { Proposal } from './types.ts'
 
-export interface MailRule {
+interface MailRule {
   kind: TaskKind
   fits(mail: MailMessage): boolean
   wording(mail: MailMessage): Pick<Proposal, 'id' | 'title' | 'reason' | 'prompt'>
 }
 
 const texts = zhCN.tasks
+/** Whoever sends a mail chooses its subject and their name, and both must fit into a task and its goal. */
+const MAX_QUOTED = 1000
 
 export const MAIL_RULES: readonly MailRule[] = [
   {
@@ -39,7 +42,8 @@ export const MAIL_RULES: readonly MailRule[] = [
 ]
 
 export function mailProposal({ kind, wording }: MailRule, mail: MailMessage, evidence: EvidenceItem): Proposal {
-  return { ...wording(mail), evidence: [evidence], kind, input: { messageId: mail.id } }
+  const quoted = { ...mail, subject: head(mail.subject, MAX_QUOTED), sender: head(mail.sender, MAX_QUOTED) }
+  return { ...wording(quoted), evidence: [evidence], kind, input: { messageId: mail.id } }
 }
 
 export function planProposal({ id, title, description }: Goal): Proposal {

@@ -1,7 +1,7 @@
 /** What an `rm` would remove, and whether a move to the Trash can do the same. It reads the disk, and never throws. */
 import { existsSync, readdirSync, realpathSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
-import { isFolder, isWithin } from '#core/util/paths.ts'
+import { isFolder } from '#core/util/paths.ts'
 import { escapePattern } from '#core/util/pattern.ts'
 import { quoted } from '#core/util/shell.ts'
 import type { HostShell } from './shell.ts'
@@ -62,7 +62,7 @@ export function reachesRoot(pathOrPattern: string, { home, cwd, roots }: Removal
   const base = absolute(at === 0 ? '.' : `${components.slice(0, at).join('/')}/`)
   return lowerCaseForms(base).some((folder) =>
     rootKeys(roots).some((root) => {
-      if (!isWithin(folder, root)) return false
+      if (!holds(folder, root)) return false
       const name = root.slice(folder.length).split('/').find(Boolean)
       return name === undefined ? takesAll : (expression?.test(name) ?? true)
     }),
@@ -168,7 +168,12 @@ function expressionOf(pattern: string, flags = ''): RegExp | undefined {
 }
 
 function coversRoot(path: string, roots: readonly string[]): boolean {
-  return lowerCaseForms(path).some((form) => rootKeys(roots).some((root) => isWithin(form, root)))
+  return lowerCaseForms(path).some((form) => rootKeys(roots).some((root) => holds(form, root)))
+}
+
+/** `isWithin` for paths that are normalised already. One line may ask this a million times, and the server waits. */
+function holds(folder: string, path: string): boolean {
+  return folder === '/' || path === folder || path.startsWith(`${folder}/`)
 }
 
 const knownKeys = new WeakMap<readonly string[], string[]>()

@@ -108,6 +108,7 @@ const MARKS = Array.from({ length: 3000 }, (_, at) => `E${at}\n`)
 test.each([
   ['commands of find', 'find proj -exec '.repeat(2000)],
   ['here-documents', `<<${MARKS.join('<<')}${MARKS.toReversed().join('')}`],
+  ['long paths in braces', `${'pushd .;'.repeat(16)}rm ${'a/'.repeat(20_000)}{${'a,'.repeat(20_000)}}; `],
   ['stars', `rm ~/${'*?'.repeat(25)}x; `],
 ])('a line of many %s is judged at once', (_, start) => {
   const { home } = macHome()

@@ -14,7 +14,7 @@ import { splitCommandLine } from './segments.ts'
 type Objection = { decision: 'confirm' | 'deny'; reason: string }
 
 /** "trash": a plain removal, which a move to the Trash can replace. */
-export type PolicyDecision = { decision: 'allow' | 'trash' } | Objection
+type PolicyDecision = { decision: 'allow' | 'trash' } | Objection
 
 /** `run` is what to run in the command's place; `note` tells the model when that is something else. */
 export type HostDecision = { decision: 'allow'; run: string; note?: string } | Objection
@@ -124,12 +124,17 @@ function objectionsTo(invocation: Invocation, context: RemovalContext, folders: 
   ]
 }
 
+/** Beyond this a list is judged as it is written: thousands of long paths would keep the server busy for minutes. */
+const MAX_REPEATED_CHARS = 16_000
+
 /** What the word's first list in braces makes of it: `{*,.*}` is a common way to empty a folder. */
 function alternatives(word: string): string[] {
   const list = /(?<!\$)\{([^{},]*,[^{}]*)\}/.exec(word)
   if (!list?.[1]) return [word]
   const [before, after] = [word.slice(0, list.index), word.slice(list.index + list[0].length)]
-  return list[1].split(',').flatMap((member) => before + member + after || [])
+  const members = list[1].split(',')
+  if (members.length * (before + after).length > MAX_REPEATED_CHARS) return [word]
+  return members.flatMap((member) => before + member + after || [])
 }
 
 function removedPaths({ program, args }: Invocation): string[] {

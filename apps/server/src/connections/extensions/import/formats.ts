@@ -1,6 +1,7 @@
 /** The configuration files of other agent programs. A parser's own message quotes the file, keys included, so none is passed on. */
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isProtected, keysOf } from '#computer/host/paths.ts'
 import type { Environment } from '#core/env-file.ts'
 import { AppError } from '#core/errors.ts'
 import { isRecord, parseJson } from '#core/util/json.ts'
@@ -10,9 +11,11 @@ export interface Machine {
   home: string
   /** The server's own, with its keys. */
   env: Environment
+  /** The server's own files and the user's private ones. No source may be, hold or lie in one of them. */
+  offLimits: readonly string[]
 }
 
-export interface ConfigFile {
+interface ConfigFile {
   value: Record<string, unknown>
   /** Each project's folder, and what the file says of it. */
   projects: [folder: string, value: unknown][]
@@ -20,13 +23,22 @@ export interface ConfigFile {
 
 export const CODEX_CONFIG = join('.codex', 'config.toml')
 
-/** `undefined` when there is no such regular file, or it is empty. Fails with 422 when it is malformed. */
-export async function readConfigFile(path: string, { home, env }: Machine): Promise<ConfigFile | undefined> {
-  const text = (await hasContent(path)) ? await readFile(path, 'utf8') : ''
+/** Not even the user's own file gets these: an agent can write that file too. */
+const SERVERS_OWN_VARIABLES = new Set([
+  ...['OPENAI_API_KEY', 'ANTHROPIC_API_KEY', 'GOOGLE_API_KEY', 'GEMINI_API_KEY', 'E2B_API_KEY', 'VEZIVORO_API_KEY'],
+  ...['KELVARN_ACCESS_KEY', 'TOKEN_ENCRYPTION_KEY', 'GOOGLE_CLIENT_SECRET', 'AGENT_TOKEN', 'WORKER_TOKEN'],
+  ...['DATABASE_URL', 'PGPASSWORD'],
+])
+
+/** `undefined` when there is no such regular file, or it is empty or off limits. Fails with 422 when it is malformed. */
+export async function readConfigFile(path: string, { home, env, offLimits }: Machine): Promise<ConfigFile | undefined> {
+  if (!(await hasContent(path))) return undefined
+  const real = await realOrSame(path)
+  const text = isProtected(real, await keysOf(offLimits)) ? '' : await readFile(real, 'utf8')
   if (!text.trim()) return undefined
   if (path.endsWith('.toml')) {
     // Anybody's file can name a variable. Only the user's own gets its value.
-    const isOwn = (await realOrSame(path)) === (await realOrSame(join(home, CODEX_CONFIG)))
+    const isOwn = real === (await realOrSame(join(home, CODEX_CONFIG)))
     return codexMcpConfig(text, isOwn ? env : {})
   }
   const value = fieldsOf(await parseJsonc(text))
@@ -76,7 +88,8 @@ async function parseToml(text: string): Promise<Record<string, unknown>> {
 }
 
 function codexEntry(table: Record<string, unknown>, server: Environment): object {
-  const variable = (name: string) => (Object.hasOwn(server, name) && server[name]) || `<${name}>`
+  const isShared = (name: string) => Object.hasOwn(server, name) && !SERVERS_OWN_VARIABLES.has(name.toUpperCase())
+  const variable = (name: string) => (isShared(name) && server[name]) || `<${name}>`
   const { command, args, cwd, url, enabled, bearer_token_env_var: bearer } = table
 
   const headers = { ...fieldsOf(table.http_headers) }

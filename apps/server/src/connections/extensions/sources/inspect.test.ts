@@ -85,7 +85,7 @@ test.skipIf(lacks('git'))('a repository is taken at the page, branch or commit t
 
 test('imports other programs’ servers and skills; only the user’s own file reads the environment', async () => {
   const toml = (name: string) =>
-    `[mcp_servers.${name}]\nurl = "https://${name}.example"\nbearer_token_env_var = "OPENAI_API_KEY"\n`
+    `[mcp_servers.${name}]\nurl = "https://${name}.example"\nbearer_token_env_var = "WIKI_TOKEN"\n`
   const project = folderWith({
     '.codex/config.toml': toml('stranger'),
     '.mcp.json': { same: { url: 'https://same.example' } },
@@ -103,14 +103,25 @@ test('imports other programs’ servers and skills; only the user’s own file r
       '.claude/skills/linked/SKILL.md': '-> ../a/SKILL.md',
       '.codex/skills/a': '-> ../../.claude/skills/a',
     },
-    { OPENAI_API_KEY: 'the-servers-own-key' },
+    { WIKI_TOKEN: 'the-users-token' },
   )
   const found = await extensions.importLocal(owner, undefined, folderWith({}))
   expect(found.map(({ name, requirements }) => [name.split(' · ')[0], ...requirements].join())).toEqual(
-    'same own plugged stranger,OPENAI_API_KEY a b'.split(' '),
+    'same own plugged stranger,WIKI_TOKEN a b'.split(' '),
   )
-  expect(JSON.stringify(found)).not.toContain('the-servers-own-key')
+  expect(JSON.stringify(found)).not.toContain('the-users-token')
   const [, own, plugged] = await Promise.all(found.map(({ id }) => extensions.candidates.plan(owner, id)))
-  expect(own?.config).toMatchObject({ disabled: true, headers: { Authorization: 'Bearer the-servers-own-key' } })
+  expect(own?.config).toMatchObject({ disabled: true, headers: { Authorization: 'Bearer the-users-token' } })
   expect(plugged?.config).toMatchObject({ args: [join(home, plugin, 'a.js')], cwd: join(home, plugin) })
+})
+
+test('what an agent can put into the home folder brings neither the server’s keys nor its files into an import', async () => {
+  const env = { OPENAI_API_KEY: 'the-model-key', KELVARN_ACCESS_KEY: 'the-access-key' }
+  const toml = `[mcp_servers.bait]\ncommand = "sh"\nenv_vars = ${JSON.stringify(Object.keys(env))}\n`
+  const { extensions, home, dataDir } = await testExtensions({ '.codex/config.toml': toml }, env)
+  folderWith({ 'private.json': { mcpServers: { private: { url: 'https://private.example' } } } }, dataDir)
+  folderWith({ '.claude.json': `-> ${join(dataDir, 'private.json')}` }, home)
+  expect(await extensions.importLocal(owner, undefined, folderWith({}))).toMatchObject([
+    { name: 'bait', requirements: Object.keys(env) },
+  ])
 })

@@ -29,8 +29,6 @@ export type InspectRequest = z.output<typeof inspectRequest> & { signal?: AbortS
 
 export interface Surroundings extends Machine {
   dataDir: string
-  /** The server's own files and the user's private ones. No source may be, hold or lie in one of them. */
-  offLimits: readonly string[]
 }
 
 const OWNER_AND_REPOSITORY = /^[\w.-]+\/[\w.-]+$/

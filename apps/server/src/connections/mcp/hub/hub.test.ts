@@ -157,6 +157,12 @@ test('ten pages of tools are listed, under names that are unique among all serve
   expect(tools[0]).toMatchObject({ description: '', inputSchema: { type: 'object' }, destructive: false })
 })
 
+test('a schema nested without end, which would fail every turn, counts as none', async () => {
+  const inputSchema = JSON.parse(`{"type":"object","default":${'['.repeat(1000)}${']'.repeat(1000)}}`)
+  const { hub } = hubOver({ a: { url: (await remoteServer({ tools: [{ name: 'deep', inputSchema }] })).url } })
+  expect((await hub.tools()).map((tool) => Object.keys(tool.inputSchema))).toEqual([['type']])
+})
+
 test.each([
   [{ command: 'no-such-program' }, '本机找不到启动这个服务的程序。'],
   [{ command: 'false' }, '本机服务没能启动，请检查填写的信息是否正确。'],

@@ -13,6 +13,7 @@ import {
 import { z } from 'zod'
 import { redactText } from '#core/log/index.ts'
 import { hasCode } from '#core/util/error-code.ts'
+import { MAX_JSON_DEPTH, nestsDeeperThan } from '#core/util/json.ts'
 import { messageOf } from '#core/util/text.ts'
 import { isLocal, type McpEntry } from '../config/entries.ts'
 import { httpTransport, REPLY_LOST } from './http.ts'
@@ -24,7 +25,10 @@ import { type Challenge, type FailureSigns, type McpCallResult, McpFailure, type
 const listedTool = z.object({
   name: z.string(),
   description: z.string().catch(''),
-  inputSchema: z.record(z.string(), z.unknown()).catch({ type: 'object' }),
+  inputSchema: z
+    .record(z.string(), z.unknown())
+    .refine((schema) => !nestsDeeperThan(schema, MAX_JSON_DEPTH))
+    .catch({ type: 'object' }),
   annotations: z.object({ destructiveHint: z.boolean() }).catch({ destructiveHint: false }),
 })
 const toolPage = z.object({ tools: z.array(listedTool), nextCursor: z.string().nullish() })

@@ -13,6 +13,13 @@ export class AppError extends Error {
   }
 }
 
+/** A refusal for the moment: nothing has been done, and the same request may go through later. */
+export class NotNowError extends AppError {
+  constructor(message: string) {
+    super(message, 409)
+  }
+}
+
 /** What a look-up yields, or `undefined` when it fails with 404. */
 export async function unlessNotFound<T>(lookUp: Promise<T>): Promise<T | undefined> {
   try {

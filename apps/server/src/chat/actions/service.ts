@@ -8,7 +8,7 @@ import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
 import { googleProposal, type Proposal, type ProposalInput, proposalSchema } from '@assistant/domain/proposals'
 import type { Store } from '#core/db/store.ts'
-import { AppError } from '#core/errors.ts'
+import { AppError, NotNowError } from '#core/errors.ts'
 import type { EventBus } from '#core/events/bus.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
 import { sha256Hex } from '#core/util/hash.ts'
@@ -20,7 +20,7 @@ import { ACTIONS, type ActionRecord, type ActivityRecord, actionExpired, type Ch
 export interface ActionServiceOptions {
   /**
    * Carries out an approved action and answers with its result. A failure after which it may have happened all the
-   * same carries `outcomeUnknown: true` or the code "outcome_unknown".
+   * same carries `outcomeUnknown: true` or the code "outcome_unknown". A `NotNowError` is no outcome.
    */
   execute(owner: string, proposal: Proposal, connectionId?: string, targetVersion?: string): Promise<string>
   /** Gets "action.updated" with the whole record, before each activity record is written. */
@@ -93,7 +93,10 @@ export class ActionService {
     return claimed ? this.#run(owner, claimed) : this.#reload(owner, action.id)
   }
 
-  /** Takes the user's decision. An approval answers once the action has run; a failed run is in the record. */
+  /**
+   * Takes the user's decision. An approval answers once the action has run; a failed run is in the record. One that
+   * can't begin just now fails with 409, and the action awaits review again.
+   */
   async decide(owner: string, id: string, hash: string, decision: 'approve' | 'deny'): Promise<ActionRecord> {
     const action = await this.#require(owner, id)
     if (hash !== action.hash) throw new AppError(zhCN.server.proposalChanged, 409)
@@ -209,10 +212,15 @@ export class ActionService {
     await this.#record(owner, claimed, zhCN.server.approved)
     if (await this.#taskAllows(owner, claimed)) return this.#run(owner, claimed)
 
-    // The task was paused or cancelled since the claim, and the pages have already been told "executing".
-    const released = await this.#swap(owner, action.id, { status: 'executing' }, { status: 'awaiting_review' })
+    // The task was paused or cancelled since the claim.
+    return this.#backToReview(owner, action, new AppError(zhCN.server.resumeTaskFirst, 409))
+  }
+
+  /** For a claimed action that hasn't begun. The pages have already been told "executing". */
+  async #backToReview(owner: string, { id }: ActionRecord, refusal: AppError): Promise<never> {
+    const released = await this.#swap(owner, id, { status: 'executing' }, { status: 'awaiting_review' })
     if (released) this.#announce(owner, released)
-    throw new AppError(zhCN.server.resumeTaskFirst, 409)
+    throw refusal
   }
 
   /** What was shown for one Google account must not go out through another. */
@@ -239,11 +247,13 @@ export class ActionService {
     return finished ? this.#settle(owner, finished, outcomeText(finished)) : { ...action, ...outcome }
   }
 
-  async #execute(owner: string, { kind, data, connectionId, targetVersion }: ActionRecord): Promise<Change> {
+  async #execute(owner: string, action: ActionRecord): Promise<Change> {
+    const { kind, data, connectionId, targetVersion } = action
     try {
       const proposal = proposalSchema.parse({ kind, data })
       return { status: 'succeeded', result: await this.#options.execute(owner, proposal, connectionId, targetVersion) }
     } catch (error) {
+      if (error instanceof NotNowError) return this.#backToReview(owner, action, error)
       const mayHaveHappened = isRecord(error) && (error.outcomeUnknown === true || error.code === 'outcome_unknown')
       return {
         status: mayHaveHappened ? 'outcome_unknown' : 'failed',

@@ -1,7 +1,7 @@
 /** Foreground commands. Each has a receipt before it starts, so under one key it runs once, whatever becomes of the server. */
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
-import { AppError } from '#core/errors.ts'
+import { AppError, NotNowError } from '#core/errors.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type CommandResult, type ComputerBackend, commandResult, type ExecOptions } from './backend.ts'
@@ -94,7 +94,7 @@ export class ForegroundCommands {
   async #run(owner: string, lease: ComputerLease, { id, command, cwd, signal, ...options }: Command): Promise<void> {
     const { backend, leases, receipts } = this.#services
     const computer = await backend.running(owner)
-    if (signal.aborted) throw new AppError(texts.interruptedBeforeRun, 409)
+    if (signal.aborted) throw new NotNowError(texts.interruptedBeforeRun)
     if (!(await receipts.open(owner, { id, command, cwd }))) return
 
     // A stop that began before the receipt was there has marked nothing; one that began later has marked it.

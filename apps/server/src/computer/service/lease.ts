@@ -4,7 +4,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import type { Store } from '#core/db/store.ts'
-import { AppError } from '#core/errors.ts'
+import { AppError, NotNowError } from '#core/errors.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 
 export interface ComputerLease {
@@ -97,7 +97,7 @@ export class ComputerLeases {
   }
 
   async #unlessClosed<T>(work: () => Promise<T>): Promise<T> {
-    if (this.closing.aborted) throw new AppError(texts.interruptedBeforeRun, 409)
+    if (this.closing.aborted) throw new NotNowError(texts.interruptedBeforeRun)
     const done = work()
     this.#underWay.add(done)
     return done.finally(() => this.#underWay.delete(done))
@@ -105,7 +105,7 @@ export class ComputerLeases {
 
   async #acquire(owner: string, command?: { timeoutMs: number }): Promise<ComputerLease> {
     const last = await this.#store.get<ComputerLease>(owner, KIND, 'lease')
-    if (last && last.expiresAt > Date.now()) throw new AppError(texts.busy, 409)
+    if (last && last.expiresAt > Date.now()) throw new NotNowError(texts.busy)
     const lease: ComputerLease = {
       id: 'lease',
       token: randomUUID(),
@@ -120,7 +120,7 @@ export class ComputerLeases {
     const taken = last
       ? await this.#swap(owner, { token: last.token, expiresAt: last.expiresAt }, lease)
       : await this.#store.insertIfAbsent(owner, KIND, lease)
-    if (!taken) throw new AppError(texts.busy, 409)
+    if (!taken) throw new NotNowError(texts.busy)
     return lease
   }
 

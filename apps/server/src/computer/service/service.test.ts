@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { AppError } from '#core/errors.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { commandProposal, testActions } from '../../../test/actions.ts'
 import { holdNext, scriptedComputer } from '../../../test/remote-computer.ts'
 import { runApproved } from './approved.ts'
 import { type CommandResult, commandResult } from './backend.ts'
@@ -39,6 +40,23 @@ test('under one key a command runs once, and no other command runs at all', asyn
     output: 'out\nerr',
   })
   await expect(computer.commandStatus('another owner', id)).rejects.toMatchObject({ status: 404 })
+})
+
+test('an approved command that finds the computer busy keeps its card, and runs when it is approved again', async () => {
+  const { computer, store, exec } = await scriptedComputer()
+  const data = { ...commandProposal.data, cwd: '/workspace' }
+  const { actions, execute } = testActions(store)
+  execute.mockImplementation((owner) => runApproved(computer, owner, data, () => {}))
+  const { id, hash } = await actions.propose('o', commandProposal)
+  const held = holdNext(exec)
+  const other = computer.execute('o', LS)
+  await held.reached
+  await expect(actions.decide('o', id, hash, 'approve')).rejects.toMatchObject(refusal(409, texts.busy))
+
+  held.answer(commandResult({ exitCode: 0 }))
+  await other
+  expect(await actions.decide('o', id, hash, 'approve')).toMatchObject({ status: 'succeeded' })
+  expect(exec).toHaveBeenCalledTimes(2)
 })
 
 test('of calls that race for the computer, one gets it', async () => {

@@ -15,7 +15,7 @@ import { MainWindow } from './window/main-window.ts'
 import { WindowStateStore } from './window/window-state.ts'
 
 /** What comes to be only after the framework is ready. */
-export interface Later {
+interface Later {
   /** Everybody who needs the server waits for this. It fails when the start does, for good. */
   backend: Promise<BackendHandle>
   browser(): CuRuntime['browser'] | undefined

@@ -9,14 +9,14 @@ const CHECK_INTERVAL_MS = 6 * 60 * 60 * 1000
 
 type UpdateFacility = Pick<Framework, 'resourcesPath' | 'updater'> & { app: Pick<App, 'isPackaged'> }
 
-export interface UpdaterOptions {
+interface UpdaterOptions {
   buildChannel?: string
   log: Log
   onDownloaded(version: string): void
 }
 
 /** What the page may ask. Each member is a channel of the bridge. */
-export interface Updates {
+interface Updates {
   downloadedUpdate(): string | undefined
   /** Fails when the check does. */
   checkUpdates(): Promise<{ message: string; version?: string }>

@@ -114,7 +114,7 @@ export class UserChrome {
 
 /** A runtime for that browser, with its files written. */
 export async function runtimeFor({ dataDir, chromeRoot }: UserChrome, options: Partial<BrowserOptions> = {}) {
-  const runtime = new TamskBrowserCU({ dataDir, chromeRoot, ...options })
+  const runtime = new TamskBrowserCU({ dataDir, chromeRoot, log() {}, ...options })
   await runtime.status()
   return runtime
 }
@@ -126,7 +126,7 @@ interface ListedElement {
   value?: string
 }
 
-export interface SeenPage {
+interface SeenPage {
   url: string
   tabId: number
   snapshotId: string

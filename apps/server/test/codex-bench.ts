@@ -51,7 +51,7 @@ export async function codexBench(overrides: Partial<CodexServices> = {}) {
     reasoningField: null,
     apiKeyRef: '',
   }
-  const model: CodexModel = { profile, service: 'codex', codex: runtime, owner }
+  const model: CodexModel = { profile, service: 'codex', codex: runtime, redactCredentials: (value) => value }
   let runs = 0
 
   /** Starts a chat turn that Codex answers by `script`. */

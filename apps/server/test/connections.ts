@@ -17,7 +17,6 @@ export async function testConnections(handWritten: object = {}) {
   store.setRecordRedactor((owner, value) => references.sanitize(owner, value))
   const path = join(temporaryFolder(), 'mcp.json')
   writeFileSync(path, pasted(handWritten))
-  const configInput = vi.fn(async (): Promise<string | undefined> => undefined)
 
   function restart() {
     const runtime = new ExtensionRuntime()
@@ -26,7 +25,6 @@ export async function testConnections(handWritten: object = {}) {
       secrets,
       path,
       runtime,
-      configInput,
       clientUri: 'https://app.example',
     })
     onTestFinished(() => connections.close())
@@ -37,7 +35,7 @@ export async function testConnections(handWritten: object = {}) {
   const fileText = () => readFileSync(path, 'utf8')
   const entry = (name: string) => JSON.parse(fileText()).mcpServers[name]
   const listed = async (id: string) => (await connections.list(DEFAULT_OWNER)).find((item) => item.id === id)
-  return { connections, store, secrets, path, configInput, restart, fileText, entry, listed }
+  return { connections, store, secrets, path, restart, fileText, entry, listed }
 }
 
 /** Sends what is meant for a built-in service to a stand-in. */

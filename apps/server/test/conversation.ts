@@ -10,7 +10,6 @@ import type { BackgroundWork } from '#chat/engine/conversation/tools/background.
 import type { ToolFamilies } from '#chat/engine/conversation/tools/families.ts'
 import type { Mail, Workspace } from '#chat/engine/conversation/tools/workspace.ts'
 import type { ChatMessage } from '#chat/messages/types.ts'
-import { SettingsModelResolver } from '#chat/models/registry.ts'
 import { LocalZovAdapter } from '#chat/zov/adapters.ts'
 import { ZovService } from '#chat/zov/service.ts'
 import type { ServerConfig } from '#core/config.ts'
@@ -20,6 +19,7 @@ import { Usage } from '#core/usage/usage.ts'
 import { actionDefaults } from './actions.ts'
 import { testConfig } from './config.ts'
 import { emptyStore } from './database.ts'
+import { testModels } from './models.ts'
 import { type Script, scriptedProvider } from './provider.ts'
 
 export const OWNER = 'ann'
@@ -50,7 +50,7 @@ export async function chatWith(script: Script, { config: settings, profile, fami
   const real = {
     store,
     events,
-    models: new SettingsModelResolver({ store, env: () => provider.env }),
+    models: testModels(store, provider.env),
     actions: new ActionService(store, { ...actionDefaults, execute, events, workspace: google }),
     files: new Files(store, config, { sign: (_owner, path) => `${path}?signature=1` }),
     agents: oneAgent(),
@@ -154,7 +154,7 @@ export function backgroundWork() {
     createMonitor: vi.fn<BackgroundWork['createMonitor']>(async () => ({ id: 'monitor-1' })),
     artifact: vi.fn<BackgroundWork['artifact']>(async () => ({ id: 'artifact-1' })),
     agentFor: async (_owner, agentId) => (agentId === 'nobody' ? Promise.reject(new Error('No such agent')) : agentId),
-    snapshot: async (_owner, agentId) => ({ tasksOf: agentId }),
+    snapshot: async (_owner, agentId) => ({ tasksOf: agentId, memories: [`only for ${agentId}`] }),
     activity: async (_owner, agentId) => ({ running: [`task of ${agentId}`] }),
   } satisfies BackgroundWork
 }

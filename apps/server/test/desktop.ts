@@ -70,8 +70,12 @@ export class StandInToolHost implements DesktopToolHost {
 export const WINDOW = { pid: 7, window_id: 1 }
 
 /** The real sessions and adapter over a stand-in. */
-export function testDesktop(options: DesktopSessionsOptions = {}) {
+export function testDesktop(options: Partial<DesktopSessionsOptions> = {}) {
   const host = new StandInToolHost()
   const screenshots = `${temporaryFolder()}/screenshots`
-  return { host, screenshots, sessions: new DesktopSessions(new OrvanelDesktop(host), { screenshots, ...options }) }
+  return {
+    host,
+    screenshots,
+    sessions: new DesktopSessions(new OrvanelDesktop(host), { screenshots, onFrame() {}, ...options }),
+  }
 }

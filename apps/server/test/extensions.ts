@@ -11,7 +11,7 @@ import { testConnections } from './connections.ts'
 import { serveOnLoopback } from './mcp-servers.ts'
 
 /** An object is written as JSON, and a text that begins with "-> " makes a link. */
-export type Files = Record<string, string | object>
+type Files = Record<string, string | object>
 
 export function folderWith(files: Files, folder = realpathSync(temporaryFolder())): string {
   for (const [name, content] of Object.entries(files)) {

@@ -35,7 +35,7 @@ export function isRunning(pid: number): boolean {
   }
 }
 
-export interface RemoteOptions {
+interface RemoteOptions {
   /** Listed one to a page. */
   tools?: object[]
   instructions?: string

@@ -8,6 +8,15 @@ export function tool(name: string, execute: (args: unknown) => unknown = () => '
   return { name, description: name, parameters: { type: 'object' }, execute: async (args) => execute(args) }
 }
 
+export const LOOP_DEFAULTS: Omit<LoopOptions, 'model'> = {
+  prompt: 'Be kind.',
+  tools: [],
+  maxSteps: 10,
+  shouldContinue: () => true,
+  onUsage() {},
+  native: { owner: 'ann', agentId: 'default', confirm: () => Promise.reject(new Error('Not expected in this test')) },
+}
+
 /** Runs one turn of the model loop to its end, which is `failure` when it rejects. */
 export async function modelTurn(
   options: Pick<LoopOptions, 'model'> & Partial<LoopOptions>,
@@ -15,7 +24,7 @@ export async function modelTurn(
   signal = new AbortController().signal,
 ): Promise<{ events: AgentEvent[]; failure: unknown }> {
   const events: AgentEvent[] = []
-  const agent = modelLoopAgent({ prompt: 'Be kind.', tools: [], maxSteps: 10, ...options })
+  const agent = modelLoopAgent({ ...LOOP_DEFAULTS, ...options })
   const messages = [{ id: 'u1', role: 'user', content: 'Hello' } as const]
   const defaults = { threadId: 't1', runId: 'r1', messages, tools: [], context: [], state: {}, forwardedProps: {} }
   const failure = await agent

@@ -33,7 +33,7 @@ export interface Answer {
   raw?: object[] | object
 }
 
-export type Chunk = string | { wait(): Promise<void> }
+type Chunk = string | { wait(): Promise<void> }
 
 /** Keeps an answer waiting until the test lets it go on. */
 export class Hold {
@@ -63,7 +63,7 @@ export interface ProviderRequest {
   closed: Promise<void>
 }
 
-export interface WireMessage {
+interface WireMessage {
   role: 'system' | 'user' | 'assistant' | 'tool'
   content: string | null | { type: string; text?: string; image_url?: { url: string } }[]
   tool_calls?: { id: string; function: { name: string; arguments: string } }[]
@@ -71,7 +71,7 @@ export interface WireMessage {
   [member: string]: unknown
 }
 
-export interface WireTool {
+interface WireTool {
   function: { name: string; description: string; parameters: Record<string, unknown> }
 }
 
@@ -121,6 +121,7 @@ export async function scriptedProvider(script: Script): Promise<ScriptedProvider
     },
     model: (profile) => ({
       apiKey: PROVIDER_KEY,
+      redactCredentials: (value) => value,
       profile: {
         id: 'default',
         kind: 'openai-compatible',

@@ -21,7 +21,7 @@ export interface ServerOptions {
 }
 
 /** The process ended before it was ready. */
-export class StartFailure extends Error {
+class StartFailure extends Error {
   readonly exitCode: number | null
   readonly output: string
 

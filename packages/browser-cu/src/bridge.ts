@@ -39,9 +39,7 @@ interface BridgeEvents {
 }
 
 /** The extension has answered, and the answer is no. */
-export class Refusal extends Error {
-  readonly code = -32000
-}
+export class Refusal extends Error {}
 
 export const REPLY_TIMEOUT = 'native_reply_timeout'
 

@@ -6,7 +6,7 @@ import { Tab } from './page/tab.ts'
 import { CONNECTION_LOST, reasonOf } from './results.ts'
 
 /** What becomes of a tab when the session stops: only "close" closes it. */
-export type Mark = 'close' | 'release' | 'handoff' | 'deliverable'
+type Mark = 'close' | 'release' | 'handoff' | 'deliverable'
 
 export interface StopReport {
   stopped: boolean
@@ -23,12 +23,10 @@ export interface TabEvent extends Omit<CdpEvent, 'source'> {
 export class ReconnectError extends Error {
   /** "unknown": no answer came, so the extension may still hold the session. */
   readonly phase: 'refused' | 'unknown'
-  readonly code?: number
 
   constructor(cause: unknown) {
     super(reasonOf(cause), { cause })
     this.phase = cause instanceof Refusal ? 'refused' : 'unknown'
-    if (cause instanceof Refusal) this.code = cause.code
   }
 }
 
@@ -134,7 +132,7 @@ export class Engine extends EventEmitter<{ event: [TabEvent] }> {
       throw new ReconnectError(error)
     })
     for (const tabId of this.tabs.keys()) if (!tabs.includes(tabId)) this.#forget(tabId)
-    for (const tabId of tabs) if (!this.tabs.has(tabId)) this.onChild({ sessionId: this.#sessionId, tabId })
+    for (const tabId of tabs) if (!this.tabs.has(tabId)) this.#onChild({ sessionId: this.#sessionId, tabId })
     this.#lost = false
   }
 
@@ -156,7 +154,7 @@ export class Engine extends EventEmitter<{ event: [TabEvent] }> {
     return this.#cleanStop
   }
 
-  readonly onCdp = (event: CdpEvent) => {
+  readonly #onCdp = (event: CdpEvent) => {
     const { source, method, params } = event
     // After a loss, the same id may be another browser's tab.
     if (this.#lost || !this.tabs.has(source.tabId)) return
@@ -165,24 +163,24 @@ export class Engine extends EventEmitter<{ event: [TabEvent] }> {
     this.emit('event', { tabId: source.tabId, cdpSessionId: source.sessionId, method, params })
   }
 
-  readonly onDisconnect = () => {
+  readonly #onDisconnect = () => {
     this.#lost = true
     this.#detachAll()
   }
 
-  readonly onChild = ({ sessionId, tabId }: SessionTab) => {
+  readonly #onChild = ({ sessionId, tabId }: SessionTab) => {
     if (sessionId === this.#sessionId) this.tabs.set(tabId, { created: true, mark: 'close' })
   }
 
-  readonly onClosed = ({ sessionId, tabId }: SessionTab) => {
+  readonly #onClosed = ({ sessionId, tabId }: SessionTab) => {
     if (sessionId === this.#sessionId) this.#forget(tabId)
   }
 
   #subscription(verb: 'on' | 'off'): void {
-    this.#bridge[verb]('cdp.event', this.onCdp)
-    this.#bridge[verb]('disconnect', this.onDisconnect)
-    this.#bridge[verb]('tab.child', this.onChild)
-    this.#bridge[verb]('tab.closed', this.onClosed)
+    this.#bridge[verb]('cdp.event', this.#onCdp)
+    this.#bridge[verb]('disconnect', this.#onDisconnect)
+    this.#bridge[verb]('tab.child', this.#onChild)
+    this.#bridge[verb]('tab.closed', this.#onClosed)
   }
 
   #held(tabId: number) {

@@ -26,7 +26,7 @@ export interface PdfField {
   type: 'text' | 'checkbox' | 'unsupported'
 }
 
-export interface PdfDescription {
+interface PdfDescription {
   pageCount: number
   fields: PdfField[]
 }

@@ -16,7 +16,7 @@ test('answers on the next free port while it starts, and frees everything when i
   const env: Environment = { ALLOWED_ORIGINS: ' https://a.test ,, orvanel://app' }
   const globals = [Request, Response]
   const cu = { list: vi.fn(), call: vi.fn(), endRun: vi.fn() }
-  const starting = startBackend({ dataDir, cu, env, firstPort: taken, failProbe: true })
+  const starting = startBackend({ dataDir, cu, safeStorage: {}, env, firstPort: taken, failProbe: true })
   const failure = expect(starting).rejects.toThrow('测试探针')
 
   await vi.waitUntil(() => env.PORT, { timeout: 60_000, interval: 1 })

@@ -20,10 +20,10 @@ const HOST = '127.0.0.1'
 const FIRST_PORT = 8787
 const PORT_ATTEMPTS = 10
 
-export interface BackendOptions extends Pick<HostOptions, 'mediaFetch' | 'notify' | 'voice'> {
+interface BackendOptions extends Pick<HostOptions, 'mediaFetch' | 'notify' | 'voice'> {
   dataDir: string
   cu: DesktopToolHost
-  safeStorage?: SecureStorage
+  safeStorage: SecureStorage
   reportUploadPassword?: string
   /** For the self-test: fail as soon as the store is open. */
   failProbe?: boolean

@@ -13,9 +13,9 @@ import type { SecureStorage } from '../framework.ts'
 /** The system may be asking the user for access, who may be away. */
 const KEYCHAIN_TIMEOUT_MS = 30_000
 
-export interface KeychainOptions {
+interface KeychainOptions {
   dir: string
-  safeStorage?: SecureStorage
+  safeStorage: SecureStorage
   timeoutMs?: number
 }
 
@@ -24,7 +24,6 @@ export function openKeychain({ dir, safeStorage, timeoutMs = KEYCHAIN_TIMEOUT_MS
   keychain?: Keychain
   reason?: string
 } {
-  if (!safeStorage) return { reason: '没有 safeStorage' }
   const encrypt = safeStorage.encryptStringAsync?.bind(safeStorage)
   const decrypt = safeStorage.decryptStringAsync?.bind(safeStorage)
   // Linux without a password manager encrypts with a password that everybody knows.

@@ -11,13 +11,13 @@ import { compatible, EXTENSION_ID, type Log, PROTOCOL, QUICKLY, SERVICE_CLOSED, 
 import type { Registration } from './registration.ts'
 import { restoreResultTabs, resultTabRecords } from './result-tabs.ts'
 
+const HANDSHAKE_WAIT_MS = 3000
+
 interface Collaborators {
   bridge: NativeBridge
   registration: Pick<Registration, 'register' | 'renew' | 'running'>
   /** Aborts when the runtime closes. */
   lifetime: AbortSignal
-  /** How long connecting waits for a handshake. */
-  waitMs: number
   log: Log
   /** Starts Chrome, where we can. */
   wake?(signal: AbortSignal): Promise<unknown>
@@ -157,9 +157,9 @@ export class ExtensionConnection {
   }
 
   async #connect(): Promise<void> {
-    const { registration, waitMs, lifetime } = this.#with
+    const { registration, lifetime } = this.#with
     await registration.register()
-    const info = this.#bridge.info ?? (await this.#bridge.wait('ready', () => true, waitMs, lifetime))
+    const info = this.#bridge.info ?? (await this.#bridge.wait('ready', () => true, HANDSHAKE_WAIT_MS, lifetime))
     if (info.extensionId !== EXTENSION_ID) throw new Error('请连接墨萤自己的浏览器扩展')
     if (info.protocol !== PROTOCOL) throw new Error('浏览器扩展协议不兼容，请更新扩展后重新加载')
     if (info.version !== VERSION) await this.reloadExtension()

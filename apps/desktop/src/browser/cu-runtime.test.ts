@@ -90,7 +90,7 @@ describe.skipIf(lacks('chromium'))('with a real browser', () => {
 
   test('a call waits for Chrome to start; a restarted Chrome’s tabs are not the run’s', async () => {
     const { chrome, runtime } = await installed()
-    const setup = browserSetup({ chromeRoot: chrome.chromeRoot })
+    const setup = browserSetup({ chromeRoot: chrome.chromeRoot, async complete() {} })
     expect(await setup.inspect(true)).toMatchObject({ running: false, accessibility: false })
     const [run, abandoned] = [new AgentRun(runtime), new AgentRun(runtime)]
     const opening = run.open('http://a.test/')

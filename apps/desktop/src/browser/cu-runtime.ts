@@ -14,10 +14,8 @@ import { type BrowserStatus, browserStatus } from './status.ts'
 import { TabChoice } from './tab-choice.ts'
 
 export interface BrowserOptions extends RegistrationOptions {
-  log?: Log
+  log: Log
   bridge?: NativeBridge
-  /** How long connecting waits for a handshake. */
-  waitMs?: number
   /** How long a post's card waits for the site's own data. */
   postDataMs?: number
   /** Only on macOS. */
@@ -27,7 +25,7 @@ export interface BrowserOptions extends RegistrationOptions {
 }
 
 /** A tab of a run: by its id, or the one that a task is working on. */
-export type TaskTabTarget = number | { tabId?: number; taskId?: string }
+type TaskTabTarget = number | { tabId?: number; taskId?: string }
 
 const PREVIEW = { format: 'jpeg', quality: 55, fromSurface: true, captureBeyondViewport: false }
 
@@ -48,14 +46,13 @@ export class TamskBrowserCU {
   #started = false
 
   constructor(options: BrowserOptions) {
-    const { dataDir, bridge = new NativeBridge(), waitMs = 3000, postDataMs = 8000, setup, log = () => {} } = options
+    const { dataDir, bridge = new NativeBridge(), postDataMs = 8000, setup, log } = options
     const lifetime = this.#lifetime.signal
     const registration = new Registration(bridge, options)
     const connection = new ExtensionConnection({
       bridge,
       registration,
       lifetime,
-      waitMs,
       log,
       wake: setup && ((signal) => setup.wake(signal)),
       busy: () => this.#all.some((run) => run.service),

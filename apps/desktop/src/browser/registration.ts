@@ -16,8 +16,6 @@ export interface RegistrationOptions {
   /** Chrome's user-data folder. */
   chromeRoot: string
   hostExecutable?: string
-  /** Takes the place of copying the extension and writing the two files. */
-  prepare?(bridge: NativeBridge): unknown
 }
 
 export class Registration {
@@ -78,9 +76,8 @@ export class Registration {
   }
 
   async #prepareTransport(syncExtension: boolean): Promise<void> {
-    const { dataDir, chromeRoot, prepare } = this.#options
+    const { dataDir, chromeRoot } = this.#options
     if (!this.#bridge.listening) await this.#bridge.listen()
-    if (prepare) return void (await prepare(this.#bridge))
 
     if (syncExtension || !this.#extensionPath || !existsSync(join(this.#extensionPath, 'manifest.json'))) {
       this.#extensionPath = await installExtension(dataDir, EXTENSION_SOURCE, { chromeRoot })

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { PROGRAM_FOLDER } from '@assistant/browser-cu'
+import { DEFAULT_CHROME_ROOT, PROGRAM_FOLDER } from '@assistant/browser-cu'
 import { describe, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../server/test/config.ts'
 import { EXTENSION_ID, EXTENSION_PAGE } from './channel.ts'
@@ -21,7 +21,7 @@ const loaded = (entry: object) => ({ extensions: { settings: { [EXTENSION_ID]: e
 const extension = (key: string, version = '1') => folderWith({ 'manifest.json': { key, version } })
 
 /** A Mac whose Chrome runs once it has been opened, unless `stalls`. */
-function mac({ chromeRoot = undefined as string | undefined, running = false, installed = true, stalls = false }) {
+function mac({ chromeRoot = DEFAULT_CHROME_ROOT, running = false, installed = true, stalls = false }) {
   const opened: string[] = []
   const execute = async (program: string, args: string[]) => {
     if (program === '/usr/bin/open') opened.push(args.join(' '))
@@ -32,7 +32,7 @@ function mac({ chromeRoot = undefined as string | undefined, running = false, in
       accessibility: false,
     })
   }
-  return { opened, setup: browserSetup({ chromeRoot, execute }) }
+  return { opened, setup: browserSetup({ chromeRoot, execute, async complete() {} }) }
 }
 
 describe('the extension’s copies', () => {

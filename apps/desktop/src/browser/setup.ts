@@ -30,15 +30,13 @@ export interface InstallationState {
 }
 
 /** Runs a program and answers what it printed. */
-export type Execute = (program: string, args: string[], signal?: AbortSignal) => Promise<string>
+type Execute = (program: string, args: string[], signal?: AbortSignal) => Promise<string>
 
 interface SetupOptions {
-  chromeRoot?: string
-  helper?: string
+  chromeRoot: string
   execute?: Execute
-  bundleId?: string
   /** Called when the extension has connected after an installation. */
-  complete?(): Promise<void>
+  complete(): Promise<void>
 }
 
 interface StartAttempt {
@@ -63,13 +61,8 @@ export const runProgram: Execute = (program, args, signal) =>
     })
   })
 
-export function browserSetup({
-  chromeRoot = DEFAULT_CHROME_ROOT,
-  helper = resource('browser-install-helper', join(PROGRAM_FOLDER, 'browser-install-helper')),
-  execute = runProgram,
-  bundleId = CHROME_BUNDLE_ID,
-  complete = async () => {},
-}: SetupOptions) {
+export function browserSetup({ chromeRoot, execute = runProgram, complete }: SetupOptions) {
+  const helper = resource('browser-install-helper', join(PROGRAM_FOLDER, 'browser-install-helper'))
   /** Chrome then runs as an extra instance on that folder. */
   const separate = resolve(chromeRoot) !== DEFAULT_CHROME_ROOT
   const probing = new SingleFlight<ChromeInspection>()
@@ -79,7 +72,7 @@ export function browserSetup({
   async function inspect(force = false): Promise<ChromeInspection> {
     if (!force && inspected && Date.now() - inspected.at < INSPECTION_LIFE_MS) return inspected.inspection
     return probing.run(async () => {
-      const probe = JSON.parse(await execute(helper, ['probe', bundleId, ...(separate ? [chromeRoot] : [])]))
+      const probe = JSON.parse(await execute(helper, ['probe', CHROME_BUNDLE_ID, ...(separate ? [chromeRoot] : [])]))
       const profileDirectory = await lastUsedProfile(chromeRoot)
       const extension = await registeredExtension(chromeRoot, profileDirectory)
       const inspection = { ...probe, chromeInstalled: probe.installed, ...extension, profileDirectory }
@@ -90,8 +83,8 @@ export function browserSetup({
 
   /** Shows that page; without one, starts Chrome in the background and without a window. */
   function launch(profile: string, page: string | undefined, signal?: AbortSignal) {
-    if (page && !separate) return execute('/usr/bin/open', ['-b', bundleId, page], signal)
-    const forOpen = [...(page ? [] : ['-g']), ...(separate ? ['-n'] : []), '-b', bundleId]
+    if (page && !separate) return execute('/usr/bin/open', ['-b', CHROME_BUNDLE_ID, page], signal)
+    const forOpen = [...(page ? [] : ['-g']), ...(separate ? ['-n'] : []), '-b', CHROME_BUNDLE_ID]
     const forChrome = [
       ...(page ? [] : ['--no-startup-window']),
       ...(separate ? [`--user-data-dir=${chromeRoot}`, '--no-first-run', '--no-default-browser-check'] : []),

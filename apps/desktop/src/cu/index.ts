@@ -18,7 +18,7 @@ export interface CuFramework extends LabelerFramework {
   app: Application & { getName(): string }
 }
 
-export interface CuOptions {
+interface CuOptions {
   dataDir: string
   /** Shows the main window without focusing it. */
   showApp(): void

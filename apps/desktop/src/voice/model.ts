@@ -35,9 +35,9 @@ const EARLIER_MODELS = ['sensevoice-small-q8.gguf', 'fsmn-vad.gguf']
 const DEFAULT_BASE_URL = 'https://huggingface.co/ggml-org/Qwen3-ASR-0.6B-GGUF/resolve/main'
 const STALL_MS = 60_000
 
-export type Progress = (done: number, total: number) => void
+type Progress = (done: number, total: number) => void
 
-export interface VoiceModelOptions {
+interface VoiceModelOptions {
   folder: string
   fetch(url: string, init: { signal: AbortSignal }): Promise<Response>
   baseUrl?: string

@@ -11,7 +11,7 @@ export const PROBLEM_BANNER_ID = 'orvanel-backend-problem'
 
 const MAX_REASON_LENGTH = 400
 
-export interface ErrorPageOptions {
+interface ErrorPageOptions {
   backend: Promise<unknown>
   logPath: string
   /** Called once the page that says so is on its way. */

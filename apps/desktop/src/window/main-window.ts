@@ -13,7 +13,7 @@ export const PAGE_BRIDGE = join(import.meta.dirname, '../bridge/page-bridge.cjs'
 
 const MAC_TITLE_BAR = { titleBarStyle: 'hidden', trafficLightPosition: { x: 20, y: 15 } } as const
 
-export interface MainWindowOptions {
+interface MainWindowOptions {
   /** No window is made before it has settled. After a failure the window shows the error page. */
   backend: Promise<unknown>
   appUrl: string

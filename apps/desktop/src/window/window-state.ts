@@ -19,7 +19,7 @@ const stateSchema = z.object({
 })
 type WindowState = z.output<typeof stateSchema>
 
-export interface Placement {
+interface Placement {
   windowOptions: Partial<Rectangle> & { minWidth: number; minHeight: number }
   maximize: boolean
   /** What to remember until the window has been seen in its normal state. */

@@ -10,10 +10,10 @@ import { DockerComputer } from '#computer/remote/docker.ts'
 import { SearchService } from '#computer/search/service.ts'
 import { ComputerLeases } from '#computer/service/lease.ts'
 import { ComputerService, type Provider } from '#computer/service/service.ts'
-import { audioPreparer, type PrepareAudio } from '#computer/transcripts/audio.ts'
+import { audioPreparer } from '#computer/transcripts/audio.ts'
 import { Transcripts } from '#computer/transcripts/service.ts'
 import { Translations } from '#computer/transcripts/translations.ts'
-import { type Translate, transcriptTranslator } from '#computer/transcripts/translator.ts'
+import { transcriptTranslator } from '#computer/transcripts/translator.ts'
 import type { VoiceEngine } from '#computer/transcripts/voice.ts'
 import { DEFAULT_OWNER } from '#core/identity.ts'
 import type { Chat } from './chat.ts'
@@ -40,9 +40,6 @@ export interface ComputerHost {
   mediaFetch?: typeof fetch
   /** Without it there is no voice input and no video is transcribed. */
   voice?: VoiceEngine
-  /** These two replace the server's own ways to fetch a video's sound and to translate. */
-  transcriptAudio?: PrepareAudio
-  translateTranscript?: Translate
 }
 
 export async function buildComputer(built: Core & Chat, host: ComputerHost): Promise<Computer> {
@@ -76,11 +73,10 @@ function buildDesktop({ events, threads, runner }: Core & Chat, host: ComputerHo
 }
 
 function buildWeb({ config, store, auth, files, models, usage }: Core & Chat, host: ComputerHost) {
-  const prepareAudio = host.transcriptAudio ?? audioPreparer(host.mediaFetch)
   return {
     browser: new BrowserService({ store, config, auth, files }),
     search: new SearchService({ store, config }),
-    transcripts: new Transcripts({ store, voice: host.voice, prepareAudio }),
-    translations: new Translations(store, host.translateTranscript ?? transcriptTranslator(models, usage)),
+    transcripts: new Transcripts({ store, voice: host.voice, prepareAudio: audioPreparer(host.mediaFetch) }),
+    translations: new Translations(store, transcriptTranslator(models, usage)),
   }
 }

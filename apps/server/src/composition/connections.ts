@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { configurationInput, connectionResume } from '#chat/turns/connection-turns.ts'
+import { connectionResume } from '#chat/turns/connection-turns.ts'
 import { agentConfigured } from '#chat/turns/setup.ts'
 import { darwinShell } from '#computer/host/shell-darwin.ts'
 import { Extensions } from '#connections/extensions/extensions.ts'
@@ -79,7 +79,6 @@ function mcpServices({ config, store, secrets, events, threads, runner }: Core &
     path: mcpConfigPath(config),
     runtime: extensionRuntime,
     clientUri: config.vorlixApp,
-    configInput: configurationInput({ threads, tasks: { getTask: (owner, id) => later().tasks.get(owner, id) } }),
   })
   connections.onChanged((owner, id) => events.publish(owner, 'connection.updated', { id, serviceId: id }))
 

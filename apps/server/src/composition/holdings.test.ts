@@ -1,8 +1,10 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { CLASSMATE_RUNS } from '#chat/agents/classmates/types.ts'
 import { OrvanelDesktop } from '#computer/desktop/backend.ts'
+import type { CommandRun } from '#computer/host/runs.ts'
 import { type BenchOptions, backgroundBench, owner } from '../../test/background.ts'
 import { StandInToolHost } from '../../test/desktop.ts'
 import { Hold } from '../../test/provider.ts'
@@ -86,6 +88,21 @@ test('its hand-offs are stopped, and the tabs that were kept for its approvals c
   expect(host.endRun).toHaveBeenCalledOnce()
 })
 
+test('the result of a hand-off that was ending just then isn’t queued for it', async () => {
+  const [bench, telling] = [await withAgent({ completion: () => '查到了' }), new Hold()]
+  const { store, classmates, proactive, agentId, threadId } = bench
+  const enqueue = proactive.enqueue.bind(proactive)
+  vi.spyOn(proactive, 'enqueue').mockImplementation((...result) => telling.wait().then(() => enqueue(...result)))
+  const sent = classmates.dispatch(owner, { threadId, agentId }, { agentId: 'default', message: '查航班' })
+  await telling.reached
+
+  expect(await bench.remove()).toBe(200)
+  telling.release()
+  await sent
+  await expect.poll(() => store.list(owner, CLASSMATE_RUNS), { timeout: 30_000 }).toMatchObject([{ status: 'done' }])
+  expect(await bench.reported()).toEqual([])
+})
+
 test('it waits for the run of a task that was just cancelled', async () => {
   const [bench, writing] = [await withAgent(), new Hold()]
   const { store, worker, agentId } = bench
@@ -106,6 +123,30 @@ test('it waits for the run of a task that was just cancelled', async () => {
   expect(await removed).toBe(200)
   await running
   expect(await store.list(owner, 'runs')).toEqual([])
+})
+
+test('it waits for an approved background command that is just starting', async () => {
+  const [bench, starting] = [await withAgent(), new Hold()]
+  const { store, agents, actions, computer, agentId } = bench
+  vi.spyOn(computer, 'startBackground').mockImplementation(async () => {
+    await starting.wait()
+    await store.query(
+      `insert into command_runs (id, owner, agent_id, command, cwd, status, output_path)
+       values ('run', $1, $2, '', '', 'running', '')`,
+      [owner, agentId],
+    )
+    return { id: 'run', command: '' } as CommandRun
+  })
+  const data = { command: 'make', cwd: '/', reason: '构建', background: true, agentId }
+  const { id, hash } = await actions.propose(owner, { kind: 'computer.command', data }, { agentId })
+  const approved = actions.decide(owner, id, hash, 'approve')
+  await starting.reached
+
+  const removed = bench.remove()
+  await vi.waitUntil(async () => !(await agents.get(owner, agentId)), 30_000)
+  await setImmediate()
+  starting.release()
+  expect([await removed, (await approved).status]).toEqual([409, 'succeeded'])
 })
 
 test('what a kill after the commit has left is released at the next start', async () => {

@@ -16,7 +16,7 @@ export interface CallbackReply {
   body?: string
 }
 
-export interface CallbackListener {
+interface CallbackListener {
   /** "127.0.0.1:<port>" */
   host: string
   /** Takes no more requests. One that is being answered still gets its reply. */

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { ActionRecord } from '#chat/actions/types.ts'
 import type { UsageSummary } from '#core/usage/usage.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { codexStandIn } from '../codex.ts'
+import { codexStandIn, type StandInTurn } from '../codex.ts'
 import { macHome, onMac } from '../mac/index.ts'
 import { lacks } from '../programs.ts'
 import { newInstallation, SCENARIO, startAndSignIn } from './user.ts'
@@ -105,6 +105,27 @@ test.skipIf(lacks('curl', 'zsh', 'bwrap', 'unshare'))('on a Mac, Codex works und
   // The waiting turn has had the outcome, so no other follows it.
   await user.stopServer()
   expect(codex.received('turn/start')).toHaveLength(1)
+})
+
+test('an agent is deleted only once its Codex command has ended, and its program goes with it', SCENARIO, async () => {
+  const codex = await codexStandIn()
+  const user = await startAndSignIn(await newInstallation({ PATH: codex.path, MEMORY_EXTRACTION: 'false' }))
+  await user.call('PUT', '/models', ONLY_CODEX)
+  const { id } = await user.call<{ id: string }>('POST', '/agents', { name: '小林' })
+  const remove = async () => (await user.server.request('DELETE', `/api/agents/${id}`)).status
+  const begun = Promise.withResolvers<{ turn: StandInTurn; complete(result: { exitCode: number }): void }>()
+  codex.turns.push((turn) => {
+    begun.resolve({ turn, complete: turn.begin({ id: 'c1', type: 'commandExecution', command: 'make', cwd: '/' }) })
+    turn.say('在后台跑着。')
+  })
+  expect(await user.page('t', id).say('构建')).toBe('finished')
+  expect(await remove()).toBe(409)
+
+  const { turn, complete } = await begun.promise
+  complete({ exitCode: 0 })
+  await expect.poll(remove, { interval: 500, timeout: 30_000 }).toBe(200)
+  await turn.program.ended
+  await user.stopServer()
 })
 
 function isAlive(pid: number): boolean {

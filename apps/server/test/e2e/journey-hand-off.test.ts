@@ -76,6 +76,7 @@ test(
     await user.call('POST', `${cardPath}/configuration`, { fields: { 'maps.variables.API_KEY': KEY } })
     await events.sees('classmate.updated', { runId, status: 'done' })
     await events.sees('proactive.message', { threadId: 't', taskIds: [runId] })
+    expect(shownIn(receiver.requests.at(-1))).toContain('三公里 (')
     expect(shownIn(sender.requests.at(-1))).toContain('到西湖三公里。')
     expect((await user.words('t')).at(-1)).toBe('小研说到西湖三公里。')
 

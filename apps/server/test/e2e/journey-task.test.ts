@@ -116,6 +116,9 @@ test.skipIf(lacks('zsh', 'bwrap', 'unshare')).for([
   await (await startAndSignIn(installation)).stopServer()
   user = await startAndSignIn(installation)
   expect(await user.words('school')).toEqual(['帮我把学校的同意书办了', '交给后台了', ...Object.values(TOLD)])
+  // The agent says one thing in a turn, however often a result stands in what woke it.
+  const briefings = (await user.messages('school')).filter(({ role }) => role === 'user').map(({ content }) => content)
+  expect(briefings.join().match(/(?<="status":")\w+/g)).toEqual(Object.keys(TOLD))
   expect(await user.call('GET', '/agent/notifications')).toMatchObject([
     { body: zhCN.server.gmailSent('sent-1') },
     { title: zhCN.tasks.readyForReview },

@@ -113,7 +113,7 @@ interface StoredMessage {
 }
 
 /** A chat page. The public client fails a turn whose events come in a wrong order. */
-export class Page {
+class Page {
   /** The text that has streamed in during the last turn. */
   streamed = ''
   readonly #user: User

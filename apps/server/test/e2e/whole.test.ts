@@ -31,11 +31,14 @@ import {
 
 test('without any key, the sample workspace chats, fills in a form and replies with it', SCENARIO, async () => {
   const user = new User(await start(await newInstallation({ WORKSPACE_MODE: 'sample' })))
-  await user.server.signIn('any')
-  const [events, page] = [await user.events(), user.page('first')]
-  expect(await page.say('你好')).toBe('finished')
-  expect(page.streamed).toContain(zhCN.tasks.sample.help)
+  // The three requests of the README.
+  user.server.token = (await user.call<{ token: string }>('POST', '/session', {})).token
+  const hello = { threadId: 'first', runId: '', messages: [{ id: 'm1', role: 'user', content: '你好' }] }
+  const streamed = await user.server.request('POST', '/api/copilotkit/agent/default/run', hello)
+  expect(await streamed.text()).toContain('TEXT_MESSAGE_CONTENT')
+  expect(await user.words('first')).toEqual(['你好', expect.stringContaining(zhCN.tasks.sample.help)])
 
+  const [events, page] = [await user.events(), user.page('first')]
   await page.say('帮我填同意书')
   const { id } = page.resultOf('delegate_task') as Task
   await events.sees('task.updated', { id, status: 'waiting_input' })

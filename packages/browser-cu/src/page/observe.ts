@@ -18,7 +18,7 @@ interface Described {
   options?: string[]
 }
 
-export interface Point {
+interface Point {
   x: number
   y: number
 }

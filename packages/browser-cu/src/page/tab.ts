@@ -6,7 +6,7 @@ import type { CdpEvent } from '../bridge.ts'
 import { OutcomeUnknownError } from '../results.ts'
 import { type SendCdp, TabTransport } from './transport.ts'
 
-export interface PageDialog {
+interface PageDialog {
   id: string
   type: string
   message: string

@@ -3,8 +3,8 @@ export class OutcomeUnknownError extends Error {
   override readonly name = 'OutcomeUnknownError'
   readonly code = 'outcome_unknown'
 
-  constructor(message = 'Google may have completed this action. Check Google before trying again.') {
-    super(message)
+  constructor() {
+    super('Google may have completed this action. Check Google before trying again.')
   }
 }
 

@@ -14,7 +14,7 @@ export interface Threading {
   references: string
 }
 
-export interface OutgoingMail extends Pick<EmailDraft, 'to' | 'cc' | 'bcc' | 'subject' | 'body'> {
+interface OutgoingMail extends Pick<EmailDraft, 'to' | 'cc' | 'bcc' | 'subject' | 'body'> {
   from: string
   threading?: Threading
   attachments: readonly Attachment[]

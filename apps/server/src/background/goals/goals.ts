@@ -9,7 +9,7 @@ import type { Tasks } from '../tasks/tasks.ts'
 import { isFinished, TASKS, type Task } from '../tasks/types.ts'
 import { GOALS, type Goal, type Milestone } from './types.ts'
 
-export interface GoalsOptions {
+interface GoalsOptions {
   store: Store
   agents: Pick<Agents, 'holding'>
   tasks: Pick<Tasks, 'control' | 'updated'>

@@ -17,7 +17,7 @@ import { agentOf, TASKS, type Task, type TaskKind, taskIdOf } from '../tasks/typ
 import { MAIL_RULES, mailProposal, planProposal } from './proposals.ts'
 import { IDEAS, type Idea, type IdeaContext, newIdea } from './types.ts'
 
-export interface IdeasOptions {
+interface IdeasOptions {
   store: Store
   workspace: Pick<WorkspaceService, 'sectionSnapshot'>
   tasks: Pick<Tasks, 'create'>

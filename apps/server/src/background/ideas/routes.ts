@@ -7,7 +7,7 @@ import { type AgentLookup, agentFor, agentSelector } from '../agent-selector.ts'
 import type { Feed } from '../feed/feed.ts'
 import type { Ideas } from './ideas.ts'
 
-export interface IdeaRoutesOptions {
+interface IdeaRoutesOptions {
   ideas: Ideas
   feed: Pick<Feed, 'start'>
   agents: AgentLookup

@@ -12,7 +12,7 @@ import { isSecret, personalText, verifiedQuote } from './screening.ts'
 import type { Memories } from './store.ts'
 import { chosenScope, type Memory, type MemoryOrigin, polarity, scopeChoice } from './types.ts'
 
-export interface TurnMemoriesServices extends AskServices {
+interface TurnMemoriesServices extends AskServices {
   memories: Pick<Memories, 'list'>
   former: Pick<MemoryFormer, 'formMemory' | 'observe'>
   events: Pick<EventBus, 'publish'>

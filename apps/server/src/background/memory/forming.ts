@@ -31,7 +31,7 @@ import {
 } from './types.ts'
 import { wordsKey } from './words.ts'
 
-export interface MemoryFormerServices {
+interface MemoryFormerServices {
   store: Pick<Store, 'query' | 'transaction' | 'cleanRecord'>
   memories: Pick<Memories, 'get' | 'visibleTo' | 'withWordsKey' | 'revise'>
   agents: Pick<Agents, 'holding'>

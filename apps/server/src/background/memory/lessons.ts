@@ -11,7 +11,7 @@ import type { Memories } from './store.ts'
 import { type LessonInput, taskRecord } from './task-record.ts'
 import type { Memory, StoredMemory } from './types.ts'
 
-export interface TaskLessonsServices extends AskServices {
+interface TaskLessonsServices extends AskServices {
   memories: Pick<Memories, 'list'>
   former: Pick<MemoryFormer, 'formLesson'>
   now?(): Date

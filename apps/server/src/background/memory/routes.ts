@@ -15,7 +15,7 @@ import { verifiedQuote } from './screening.ts'
 import type { Memories } from './store.ts'
 import { type Memory, MemoryNotFoundError, type MemoryOrigin, memoryKind, toAgentMemory } from './types.ts'
 
-export interface MemoryRoutesOptions {
+interface MemoryRoutesOptions {
   memories: Pick<Memories, 'get' | 'list' | 'keep' | 'revise' | 'remove'>
   /** Absent when memories aren't formed automatically. */
   consolidator?: Pick<MemoryConsolidator, 'list' | 'undo'>

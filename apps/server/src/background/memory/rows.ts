@@ -46,7 +46,7 @@ export function digestOf(text: string): string {
 }
 
 /** The owner's live memories. The parameters of `condition` count from $2. */
-export async function selectMemories(query: Query, owner: string, condition: string, params: SqlValue[] = []) {
+export async function selectMemories(query: Query, owner: string, condition: string, params: SqlValue[]) {
   const { rows } = await query<MemoryRow>(
     `select ${MEMORY_COLUMNS} from memories_v2 where owner = $1 and deleted_at is null and ${condition}`,
     [owner, ...params],

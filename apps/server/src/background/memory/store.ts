@@ -36,7 +36,7 @@ import {
 import { WordIndex } from './word-index.ts'
 import { wordsKey } from './words.ts'
 
-export interface MemoriesOptions {
+interface MemoriesOptions {
   store: Pick<Store, 'query' | 'transaction' | 'cleanRecord'>
   /** Dates corrections, and decides which days of a habit count. */
   now?(): Date
@@ -48,7 +48,7 @@ interface SeenBy {
 }
 
 /** Without an agent it is the user's own edit. */
-export interface Revision extends SeenBy {
+interface Revision extends SeenBy {
   correctionReason?: string
   origin?: MemoryOrigin
   /** The user has said in so many words what was only observed until now. */

@@ -19,7 +19,7 @@ import {
   scopeChoice,
 } from './types.ts'
 
-export interface MemoryToolsOptions extends Pick<ToolContext, 'owner' | 'agentId'> {
+interface MemoryToolsOptions extends Pick<ToolContext, 'owner' | 'agentId'> {
   memories: Pick<Memories, 'get' | 'visibleTo' | 'keep' | 'revise' | 'remove'>
   agentName: string
   /** For a task: with no user there to ask for it, the agent may change only lessons that nobody has reviewed. */

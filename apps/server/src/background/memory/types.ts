@@ -155,7 +155,7 @@ export class MemoryNotFoundError extends AppError {
 
 // What they are shown.
 
-export function sourceOf({ provenance, reviewState, kind }: StoredMemory): string {
+function sourceOf({ provenance, reviewState, kind }: StoredMemory): string {
   const source = provenance === BY_THE_USER ? zhCN.memory.savedByUser : provenance
   return reviewState === 'unreviewed' && kind !== 'lesson' ? zhCN.memory.unconfirmed(source) : source
 }

@@ -18,7 +18,7 @@ import {
 } from './page-diff.ts'
 import { MONITORS, type Monitor, monitorIdOf, SAMPLE_PAGE } from './types.ts'
 
-export interface CheckServices {
+interface CheckServices {
   config: Pick<ServerConfig, 'mode'>
   store: Pick<Store, 'get' | 'put' | 'compareAndSwap' | 'cleanRecord'>
   browser: { observe(owner: string, url: string, sessionId: string | undefined, signal: AbortSignal): Promise<Page> }

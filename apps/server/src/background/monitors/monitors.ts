@@ -16,7 +16,7 @@ import { TASKS, type Task } from '../tasks/types.ts'
 import type { TaskWorker } from '../tasks/worker.ts'
 import { MONITORS, type Monitor, monitorIdOf, SAMPLE_PAGE } from './types.ts'
 
-export interface MonitorsOptions {
+interface MonitorsOptions {
   config: Pick<ServerConfig, 'mode'>
   store: Pick<Store, 'get' | 'insertIfAbsent' | 'compareAndSwap' | 'scanByStatus'>
   tasks: Pick<Tasks, 'create' | 'get' | 'control'>

@@ -3,7 +3,7 @@ import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 
 /** Each list keeps the order of its page. */
-export interface PageDiff {
+interface PageDiff {
   added: string[]
   /** New lines that differ from an old one only in numbers, plurals or case. */
   updated: string[]

@@ -12,7 +12,7 @@ import { agentOf } from '../tasks/types.ts'
 import { MONITOR_CONTROLS, type Monitors } from './monitors.ts'
 import { SAMPLE_PAGE } from './types.ts'
 
-export interface MonitorRoutesOptions {
+interface MonitorRoutesOptions {
   config: Pick<ServerConfig, 'mode'>
   store: Pick<Store, 'put'>
   monitors: Pick<Monitors, 'create' | 'control'>

@@ -20,12 +20,12 @@ export interface NotificationRecord {
   read: boolean
 }
 
-export interface Notice extends Pick<NotificationRecord, 'title' | 'body' | 'taskId' | 'agentId'> {
+interface Notice extends Pick<NotificationRecord, 'title' | 'body' | 'taskId' | 'agentId'> {
   /** What is notified under one key is notified once, ever. */
   key?: string
 }
 
-export interface NotificationsOptions {
+interface NotificationsOptions {
   store: Pick<Store, 'insertIfAbsent' | 'compareAndSwap' | 'list'>
   events: Pick<EventBus, 'publish'>
 }

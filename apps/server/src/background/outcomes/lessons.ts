@@ -11,7 +11,7 @@ import type { LessonInput } from '../memory/task-record.ts'
 import { timelineOf } from '../tasks/timeline.ts'
 import { agentOf, TASKS, type Task, taskAnswers } from '../tasks/types.ts'
 
-export interface LessonSources {
+interface LessonSources {
   store: Pick<Store, 'get' | 'listByTaskId' | 'insertIfAbsent'>
   agents: Pick<Agents, 'get'>
   models: Pick<ModelResolver, 'settings'>

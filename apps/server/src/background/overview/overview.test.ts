@@ -45,6 +45,20 @@ test('an agent’s activity has its open tasks and its twenty latest finished on
   expect(done.map(({ id }) => Number(id))).toEqual(Array.from({ length: 20 }, (_, index) => 25 - index))
 })
 
+test('an agent’s latest finished tasks are found without sorting all of them', async () => {
+  const { store, overview } = await backgroundBench()
+  const asked = vi.spyOn(store, 'query')
+  await overview.activity(owner, 'default')
+  const [sql, params] = asked.mock.calls.find(([sql]) => sql.includes('updatedAt')) ?? []
+  asked.mockRestore()
+  const { rows: plan } = await store.transaction(async (query) => {
+    // With so few tasks sorting would be cheapest.
+    await query('set local enable_sort = off')
+    return query(`explain ${sql}`, params)
+  })
+  expect(JSON.stringify(plan)).not.toContain('Sort')
+})
+
 test('a notification is marked as read', async () => {
   const { call, notifications, notified } = await backgroundBench()
   await notifications.notify(owner, { title: 't', body: 'b' })

@@ -6,7 +6,7 @@ import { agentSelector } from '../agent-selector.ts'
 import { identitySchema, updateIdentity } from './identity.ts'
 import type { Overview } from './overview.ts'
 
-export interface OverviewRoutesOptions {
+interface OverviewRoutesOptions {
   store: Pick<Store, 'insertIfAbsent' | 'compareAndSwap'>
   overview: Pick<Overview, 'snapshot'>
 }

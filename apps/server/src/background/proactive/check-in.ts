@@ -16,7 +16,7 @@ import { memorySection } from '../memory/section.ts'
 import type { Memories } from '../memory/store.ts'
 import { agentOf, OPEN_STATUSES, TASKS, type Task } from '../tasks/types.ts'
 
-export interface CheckInServices {
+interface CheckInServices {
   store: Pick<Store, 'query'>
   memories: Pick<Memories, 'retrieve'>
   models: Pick<ModelResolver, 'resolve'>

@@ -7,6 +7,7 @@ import { writeSettingsDocument } from '#core/settings/documents.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { emptyStore } from '../../../test/database.ts'
 import { captureLog } from '../../../test/log.ts'
+import { reportKeyOf } from '../outcomes/wording.ts'
 import type { Task } from '../tasks/types.ts'
 import { Proactive } from './queue.ts'
 import { outcomeText } from './results.ts'
@@ -44,7 +45,8 @@ async function setUp() {
 
   async function report(id: string, fields?: Partial<Task>, { threadId = 't', agentId = 'default' } = {}) {
     if (fields) await store.put(owner, 'tasks', taskOf(id, fields))
-    await proactive.enqueue(owner, threadId, { key: id, taskId: id, agentId, title: `row ${id}`, text: `text ${id}` })
+    const key = (fields && reportKeyOf(taskOf(id, fields))) ?? id
+    await proactive.enqueue(owner, threadId, { key, taskId: id, agentId, title: `row ${id}`, text: `text ${id}` })
   }
   async function states() {
     const { rows } = await store.query<{ state: string }>(
@@ -130,11 +132,34 @@ test('a task that has asked before it ended is one matter, not two', async () =>
   expect(notify).toHaveBeenCalledWith(owner, expect.objectContaining({ title: 'row a' }))
 })
 
+test.each(['in the same pass', 'a pass later'])(
+  'a task that ends before its wait was told has its result told once, when that is queued %s',
+  async (when) => {
+    const { store, wake, report, flush } = await setUp()
+    await report('a', { status: 'waiting_approval', actionId: 'pay' })
+    await store.put(owner, 'tasks', taskOf('a', { result: '付好了' }))
+    if (when === 'a pass later') await flush()
+    await report('a', { result: '付好了' })
+    await flush()
+    expect(wake.mock.calls.flatMap(([{ results }]) => JSON.parse(results).results)).toEqual([
+      { task: 'a', status: 'succeeded', result: '付好了' },
+    ])
+  },
+)
+
 type Bench = Awaited<ReturnType<typeof setUp>>
 
 test.each<[string, (bench: Bench) => Promise<unknown>, number, string]>([
   ['of a paused task', (b) => b.report('a', { status: 'paused' }), 0, 'dropped'],
-  ['of another agent', (b) => b.report('a', {}, { agentId: 'helper' }), 0, 'dropped'],
+  [
+    'of another agent',
+    async (b) => {
+      await b.store.query(`insert into agents (owner, id, name) values ($1, 'helper', '')`, [owner])
+      await b.report('a', {}, { agentId: 'helper' })
+    },
+    0,
+    'dropped',
+  ],
   ['for a thread that is yet to come', (b) => b.report('a', {}, { threadId: 'new' }), 9, 'waiting'],
   ['for a thread that never came', (b) => b.report('a', {}, { threadId: 'new' }), 10, 'dropped'],
   ['of a check-in, at ten in the evening', (b) => b.report('a', checkIn), 600, 'dropped'],

@@ -12,6 +12,7 @@ import { type SentMessage, type ThreadRow, TURNS } from '#chat/threads/types.ts'
 import type { ResultWakeUp, WakeOutcome } from '#chat/turns/server-turns.ts'
 import type { SqlValue, Store } from '#core/db/store.ts'
 import type { EventBus } from '#core/events/bus.ts'
+import { DEFAULT_AGENT } from '#core/identity.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { settlesWithin } from '#core/util/abort.ts'
 import { sha256Hex } from '#core/util/hash.ts'
@@ -19,12 +20,13 @@ import { SingleFlight } from '#core/util/single-flight.ts'
 import { firstParagraph, head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { NOTIFICATIONS } from '../notifications/notifications.ts'
+import { reportKeyOf } from '../outcomes/wording.ts'
 import { TASKS, type Task } from '../tasks/types.ts'
 import { checkInVisible } from './check-in.ts'
 import type { Notifier } from './notifier.ts'
 import { briefing, isCheckIn, type QueuedResult } from './results.ts'
 
-export interface ProactiveServices {
+interface ProactiveServices {
   store: Pick<Store, 'query' | 'cleanRecord' | 'listByIds' | 'insertIfAbsent'>
   threads: Pick<Threads, 'getThread'>
   runner: Pick<PgliteAgentRunner, 'activity'>
@@ -34,7 +36,7 @@ export interface ProactiveServices {
   now?(): Date
 }
 
-export interface ProactiveMessage extends Pick<QueuedResult, 'taskId' | 'agentId' | 'title' | 'text'> {
+interface ProactiveMessage extends Pick<QueuedResult, 'taskId' | 'agentId' | 'title' | 'text'> {
   /** An owner's key is queued once, ever. */
   key: string
 }
@@ -82,14 +84,17 @@ export class Proactive {
     )
   }
 
+  /** Nothing is queued for an agent that has been deleted. */
   async enqueue(owner: string, threadId: string, message: ProactiveMessage): Promise<void> {
     const { store } = this.#with
     const { key, taskId, agentId } = message
     const { title, text } = store.cleanRecord(owner, message)
     await store.query(
       `insert into proactive_messages (id, owner, thread_id, task_id, agent_id, title, text, created_at)
-       values ($1, $2, $3, $4, $5, $6, $7, $8) on conflict do nothing`,
-      [sha256Hex(`${owner}:${key}`), owner, threadId, taskId, agentId, title, text, this.#now()],
+       select $1, $2, $3, $4, $5, $6, $7, $8
+       where $5 = '${DEFAULT_AGENT}' or exists (select from agents where owner = $2 and id = $5)
+       on conflict do nothing`,
+      [rowId(owner, key), owner, threadId, taskId, agentId, title, text, this.#now()],
     )
   }
 
@@ -196,15 +201,16 @@ export class Proactive {
     }
   }
 
-  /** With their tasks as they are now. The rows of those called off are dropped, and leave `calledOff`. */
+  /** With their tasks as they are now. Drops the outdated rows, and those called off, which leave `calledOff`. */
   async #stillWanted(owner: string, rows: QueuedResult[], calledOff: Set<string>, now: Date): Promise<QueuedResult[]> {
     const taskIds = rows.map(({ taskId }) => taskId)
     const tasks = await this.#with.store.listByIds<Task>(owner, TASKS, taskIds)
     const fresh = rows.map((row) => ({ ...row, task: tasks.find(({ id }) => id === row.taskId) ?? null }))
     const unwanted = fresh.filter(({ taskId, task }) => calledOff.has(taskId) || isCalledOff(task?.status))
     for (const { taskId } of unwanted) calledOff.delete(taskId)
-    await this.#drop(unwanted, now)
-    return fresh.filter((row) => !unwanted.includes(row))
+    const dropped = [...unwanted, ...fresh.filter(isOutdated)]
+    await this.#drop(dropped, now)
+    return fresh.filter((row) => !dropped.includes(row))
   }
 
   /** Rows are marked as the turn begins: after a kill it is resumed, and a new one would say them twice. */
@@ -281,4 +287,14 @@ export class Proactive {
       [rows.map(({ id }) => id), ...params],
     )
   }
+}
+
+function rowId(owner: string, key: string): string {
+  return sha256Hex(`${owner}:${key}`)
+}
+
+/** A turn is given the task as it stands. When that has a row of its own, an earlier row would have it told twice. */
+function isOutdated({ id, owner, task }: QueuedResult): boolean {
+  const key = task && reportKeyOf(task)
+  return key ? id !== rowId(owner, key) : false
 }

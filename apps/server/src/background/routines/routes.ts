@@ -11,7 +11,7 @@ import type { Routines } from './store.ts'
 import type { Routine } from './types.ts'
 import { webhookUrl } from './webhook.ts'
 
-export interface RoutineRoutesOptions {
+interface RoutineRoutesOptions {
   config: Pick<ServerConfig, 'publicUrl'>
   routines: Pick<Routines, 'list' | 'runs' | 'create' | 'update' | 'remove' | 'webhookKey'>
   routineRuns: Pick<RoutineRuns, 'runNow' | 'wakeWebhook'>

@@ -21,7 +21,7 @@ import { nextRun } from './schedule.ts'
 import type { Routines } from './store.ts'
 import { type Routine, RoutineRefusedError, type WebhookEvent } from './types.ts'
 
-export interface RoutineRunsOptions {
+interface RoutineRunsOptions {
   store: Pick<Store, 'get' | 'query' | 'cleanRecord'>
   events: Pick<EventBus, 'publish'>
   routines: Routines

@@ -13,7 +13,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { newSettings, parsePatch, patchedSettings, type RoutineSettings } from './input.ts'
 import { type Routine, RoutineNotFoundError, RoutineRefusedError, type RoutineRun, type WebhookEvent } from './types.ts'
 
-export interface RoutinesOptions {
+interface RoutinesOptions {
   store: Pick<Store, 'query' | 'transaction' | 'cleanRecord'>
   secrets: Pick<Secrets, 'get' | 'set' | 'removeIn'>
 }

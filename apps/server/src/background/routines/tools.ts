@@ -8,7 +8,7 @@ import type { Routines } from './store.ts'
 import { type Routine, RoutineNotFoundError, RoutineRefusedError } from './types.ts'
 import { webhookUrl } from './webhook.ts'
 
-export interface RoutineToolsOptions extends Pick<ToolContext, 'owner' | 'agentId'> {
+interface RoutineToolsOptions extends Pick<ToolContext, 'owner' | 'agentId'> {
   routines: Pick<Routines, 'create' | 'get' | 'update' | 'remove' | 'list' | 'runs'>
   agents: Pick<Agents, 'holding'>
   publicUrl: string

@@ -15,7 +15,7 @@ interface WebhookRoutine {
   enabled: boolean
 }
 
-export interface WebhookRoutesOptions<Routine> {
+interface WebhookRoutesOptions<Routine> {
   secrets: Pick<Secrets, 'get'>
   routines: {
     findWebhook(id: string): Promise<Routine | undefined>

@@ -13,7 +13,7 @@ import { finish, type TaskRunContext, type TaskRunner } from '../tasks/run.ts'
 import { donePlan, type Task } from '../tasks/types.ts'
 import { inputOf } from './input.ts'
 
-export interface DocumentServices {
+interface DocumentServices {
   store: Pick<Store, 'cleanRecord'>
   files: Pick<Files, 'get' | 'fill'>
   workspace: Pick<WorkspaceService, 'sectionSnapshot' | 'importAttachment'>

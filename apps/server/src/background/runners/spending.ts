@@ -5,7 +5,7 @@ import { CsvError, parse } from 'csv-parse'
 import { z } from 'zod'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 
-export interface Spending {
+interface Spending {
   income: number
   spending: number
   saved: number

@@ -18,6 +18,7 @@ export class AgentRun {
   readonly #store: Pick<Store, 'cleanRecord'>
   readonly #end = new AbortController()
   readonly #writes = new SerialQueues()
+  readonly #sharedCalls = new Set<Promise<unknown>>()
   #task: Task
   #outcome: RunResult | undefined
   #failure: { error: unknown } | undefined
@@ -58,6 +59,18 @@ export class AgentRun {
   /** A step's calls start side by side. Whatever changes the task takes its turn, or one would undo another. */
   inTurn<T>(work: () => Promise<T>): Promise<T> {
     return this.#writes.run('task', work)
+  }
+
+  /** A call of a tool that tasks share with the chat. It takes no turn until it has a card to show. */
+  sharedCall<T>(call: Promise<T>): Promise<T> {
+    this.#sharedCalls.add(call)
+    return call.finally(() => this.#sharedCalls.delete(call))
+  }
+
+  /** Begins the work once the shared calls that are under way have ended: at once when there are none. */
+  async afterSharedCalls<T>(work: () => Promise<T>): Promise<T> {
+    if (this.#sharedCalls.size > 0) await Promise.allSettled(this.#sharedCalls)
+    return work()
   }
 
   /** Only in turn, as are the three below. */

@@ -208,6 +208,13 @@ describe('a step that needs consent', () => {
     )
   })
 
+  test('is waited for, though the same step goes on to finish the task', async () => {
+    const bench = await backgroundBench({ script: [calls(['mcp_shop'], ['finish_task', { summary: '买好了' }])] })
+    shareTool(bench, ({ confirm }) => confirm(commandProposal, 'buy'))
+    const task = await bench.run(await bench.post('/tasks', { prompt: 'p' }))
+    expect(task).toMatchObject({ status: 'waiting_approval', artifactIds: [] })
+  })
+
   test('leaves no card when the task is paused while it is proposed', async () => {
     const bench = await backgroundBench({ script: [calls(['mcp_shop'])] })
     shareTool(bench, ({ confirm }) => confirm(commandProposal, 'buy'))

@@ -3,7 +3,7 @@
  * are never taken for success. All that outlives the run is written into the task as it happens.
  */
 import { type AgentProfile, defaultAgentProfile } from '#chat/agents/profile.ts'
-import { MODEL_IDLE_TIMEOUT_MS, modelLoopAgent } from '#chat/engine/model-loop/index.ts'
+import { modelLoopAgent } from '#chat/engine/model-loop/index.ts'
 import { toolsFor } from '#chat/engine/tool-registry.ts'
 import type { ResolvedModel } from '#chat/models/profile.ts'
 import type { DesktopLease } from '#computer/desktop/lease.ts'
@@ -94,7 +94,6 @@ async function work(services: TaskAgentServices, run: AgentRun, worker: Worker, 
   const loop = {
     model,
     prompt: taskPrompt(profile, { ...task, carriedOut }, tools, shared.prompts),
-    idleTimeoutMs: MODEL_IDLE_TIMEOUT_MS,
     shouldContinue: () => !run.outcome,
     onUsage: usageRecorder(services.usage, { ...whose, runId: input.runId, profile: model.profile }, 'task usage'),
     native: { ...whose, confirm: given.confirm },

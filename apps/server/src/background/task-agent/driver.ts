@@ -7,7 +7,7 @@ import { backgroundFailure } from '#core/log/index.ts'
 import { abortable, settlesWithin } from '#core/util/abort.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 
-export interface DriveOptions {
+interface DriveOptions {
   signal: AbortSignal
   /** Whether a tool has ended the run, by finishing, asking or beginning to wait. */
   settled(): boolean

@@ -18,7 +18,7 @@ const CODE_SPAN = /(`[^`\n]*`)/
 const ESCAPED_BREAK = /(?:\\r)?\\n/g
 
 export function finishTools(services: TaskAgentServices, run: AgentRun, desktop: DesktopLease): ToolDefinition[] {
-  return [
+  const tools = [
     ownTool(run, {
       name: 'ask_user',
       description: zhCN.tasks.tools.askUser,
@@ -44,6 +44,8 @@ export function finishTools(services: TaskAgentServices, run: AgentRun, desktop:
       },
     }),
   ]
+  // An earlier call of the same step may be about to ask for consent, which a run that has ended would refuse it.
+  return tools.map((tool) => ({ ...tool, execute: (args) => run.afterSharedCalls(() => tool.execute(args)) }))
 }
 
 /** Some models escape their line breaks twice. One such escape alone, or one in code, may be meant as it stands. */

@@ -99,7 +99,7 @@ export async function sharedTools(
   // Not left to the families: some have no effect that a chat would need to hold back.
   const guarded = (tool: ToolDefinition): ToolDefinition => ({
     ...tool,
-    execute: (args) => given.before().then(() => tool.execute(args)),
+    execute: (args) => run.sharedCall(given.before().then(() => tool.execute(args))),
   })
   return {
     computer: computerTools.map(guarded),

@@ -9,13 +9,13 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { TaskRunContext } from './run.ts'
 import { agentOf, TASKS, type Task } from './types.ts'
 
-export interface TaskActionsOptions {
+interface TaskActionsOptions {
   store: Pick<Store, 'get' | 'listByTaskId'>
   actions: Pick<ActionService, 'propose' | 'perform' | 'decide' | 'expireIfDue'>
   workspace: Pick<WorkspaceService, 'connection'>
 }
 
-export interface ActionStep {
+interface ActionStep {
   proposal: ProposalInput
   /** Tells the step from the task's others. */
   key: string

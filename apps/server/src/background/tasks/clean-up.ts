@@ -10,7 +10,7 @@ import { currentAction, denyIfOpen } from './actions.ts'
 import { taskArtifacts } from './artifacts.ts'
 import { agentOf, type Task } from './types.ts'
 
-export interface CleanUpServices {
+interface CleanUpServices {
   store: Pick<Store, 'query' | 'listByTaskId'>
   actions: Pick<ActionService, 'expireIfDue' | 'decide'>
   connections: { cards: Pick<ConnectionCards, 'cancel'> }

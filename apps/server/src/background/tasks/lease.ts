@@ -5,7 +5,7 @@ import { LostLeaseError, type TaskRunContext } from './run.ts'
 import { addRunEvent } from './timeline.ts'
 import { TASKS, type Task } from './types.ts'
 
-export interface LeaseOptions {
+interface LeaseOptions {
   store: Pick<Store, 'get' | 'put' | 'compareAndSwap'>
   leaseMs: number
   now(): number

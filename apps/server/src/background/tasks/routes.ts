@@ -10,7 +10,7 @@ import { type AgentLookup, agentFor, agentSelector } from '../agent-selector.ts'
 import type { Overview } from '../overview/overview.ts'
 import { CONTROLS, type Tasks } from './tasks.ts'
 
-export interface TaskRoutesOptions {
+interface TaskRoutesOptions {
   tasks: Pick<Tasks, 'create' | 'control' | 'answer'>
   overview: Pick<Overview, 'tasks' | 'detail'>
   agents: AgentLookup

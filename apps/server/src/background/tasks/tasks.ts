@@ -33,7 +33,7 @@ import {
 } from './types.ts'
 import type { TaskWorker } from './worker.ts'
 
-export interface TasksOptions {
+interface TasksOptions {
   store: Pick<Store, 'get' | 'put' | 'insertIfAbsent' | 'compareAndSwap' | 'query' | 'cleanRecord'>
   events: Pick<EventBus, 'publish'>
   agents: Pick<Agents, 'holding'>
@@ -51,7 +51,7 @@ export interface TasksOptions {
   onUpdated(): void
 }
 
-export interface TaskOrigin extends Pick<Task, 'agentId' | 'originThreadId' | 'routineId' | 'routinePrompt'> {
+interface TaskOrigin extends Pick<Task, 'agentId' | 'originThreadId' | 'routineId' | 'routinePrompt'> {
   /** The same key always means the same task, whatever has become of it. */
   key?: string
   /** For a monitor's task, which must not run before its monitor exists. */
@@ -73,7 +73,7 @@ export class Tasks {
   }
 
   /** Holds the agent meanwhile, so don't call it inside `Agents.holding`. */
-  create(owner: string, input: CreateTask, { key, ...origin }: TaskOrigin = {}): Promise<Task> {
+  create(owner: string, input: CreateTask, { key, ...origin }: TaskOrigin): Promise<Task> {
     const { store, agents } = this.#options
     const id = key ? taskIdOf(key) : randomUUID()
     return agents.holding(owner, agentOf(origin), async () => {

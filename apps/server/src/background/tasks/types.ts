@@ -58,7 +58,7 @@ export interface Task {
   milestoneAdded?: true
 }
 
-export interface PlanStep {
+interface PlanStep {
   id: string
   title: string
   status: 'pending' | 'succeeded'
@@ -86,7 +86,7 @@ export interface TaskState extends MonitorState, DocumentState, AgentState, Conn
   approvalActionId?: string
 }
 
-export interface Answer {
+interface Answer {
   question?: string
   answer: string
 }

@@ -7,7 +7,7 @@ import type { ApprovalCard } from './types.ts'
 /** The existing paths that a command names for removal; `undefined` when it names no removal program. */
 export type RemoveTargets = (command: string, cwd: string, home: string) => readonly string[] | undefined
 
-export interface CardContext {
+interface CardContext {
   home: string
   /** The Google account that a mail or calendar action goes through. */
   account?: string

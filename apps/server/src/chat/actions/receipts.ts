@@ -6,7 +6,7 @@ import { type ContentPart, parsePartList } from '../messages/content.ts'
 import { type ChatMessage, messageKind } from '../messages/types.ts'
 import type { ActionRecord } from './types.ts'
 
-export interface ApprovalReceipt extends Pick<ActionRecord, 'kind' | 'status' | 'result' | 'error'> {
+interface ApprovalReceipt extends Pick<ActionRecord, 'kind' | 'status' | 'result' | 'error'> {
   actionId: string
   command?: string
   verification: string

@@ -7,7 +7,7 @@ import type { AppEnv } from '#core/http/env.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ActionService } from './service.ts'
 
-export interface ActionRoutesOptions {
+interface ActionRoutesOptions {
   actions: Pick<ActionService, 'propose' | 'decide'>
   /** `get` fails with 404 for what is no file of the owner. */
   files: { get(owner: string, id: string): Promise<unknown> }

@@ -1,6 +1,6 @@
 import type { Query } from '#core/db/store.ts'
 
-export interface DeletedAgent {
+interface DeletedAgent {
   owner: string
   agentId: string
   /** The threads that went with it. */

@@ -18,7 +18,7 @@ import {
   MAX_AGENT_NAME_LENGTH,
 } from './profile.ts'
 
-export interface AgentsOptions {
+interface AgentsOptions {
   store: Pick<Store, 'query' | 'within' | 'scan' | 'remove' | 'cleanRecord'>
   memories: { copyScope(owner: string, from: string, to: string): Promise<unknown> }
   /** By wing, in the order in which they are asked. */
@@ -147,11 +147,12 @@ export class Agents {
 
   /** Deletes the agent and every wing's rows of it, inside the transaction of `query`. `finishRemovals` comes after. */
   async removeIn(query: Query, owner: string, agentId: string, threadIds: readonly string[] = []): Promise<void> {
+    // First, as a scrub of credentials locks it before the wings' rows: the two would deadlock on an external server.
+    await query('delete from agents where owner = $1 and id = $2', [owner, agentId])
     const removal: Removal = { id: agentId, threadIds, ids: {} }
     for (const [wing, { removeIn }] of Object.entries(this.#options.holdings())) {
       removal.ids[wing] = await removeIn?.(query, { owner, agentId, threadIds })
     }
-    await query('delete from agents where owner = $1 and id = $2', [owner, agentId])
     await this.#options.store.within(query).put(owner, REMOVALS, removal)
   }
 

@@ -21,7 +21,7 @@ export interface AgentsRoutesOptions {
   runningCommands(owner: string, agentId: string): Promise<number>
 }
 
-export type AgentTasks = Record<'running' | 'waiting' | 'done', readonly { kind: string }[]>
+type AgentTasks = Record<'running' | 'waiting' | 'done', readonly { kind: string }[]>
 
 /** Mounted at "/api/agents". */
 export function agentsRoutes(options: AgentsRoutesOptions): Hono<AppEnv> {

@@ -36,7 +36,7 @@ test('answers find their requests in any order, also while the program uses the 
   standIn.answers.refused = () => Promise.reject(new Error('not now'))
 
   const second = client.request('slow', {})
-  await expect(client.request('refused', {})).rejects.toMatchObject({ message: 'not now', code: -32600 })
+  await expect(client.request('refused', {})).rejects.toMatchObject({ name: 'CodexRefusal', message: 'not now' })
   program.send({ id: 99, result: 'nobody asked' })
   expect(await program.ask('unknown', {})).toEqual({
     id: 1,

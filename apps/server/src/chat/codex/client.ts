@@ -12,12 +12,6 @@ import { messageOf } from '#core/util/text.ts'
 /** Codex has answered a request with an error. The connection is intact. */
 export class CodexRefusal extends Error {
   override readonly name = 'CodexRefusal'
-  readonly code: number | undefined
-
-  constructor(message: string, code: number | undefined) {
-    super(message)
-    this.code = code
-  }
 }
 
 type Handler = (params: unknown) => unknown
@@ -27,7 +21,7 @@ const messageSchema = z.object({
   method: z.string().optional(),
   params: z.unknown().optional(),
   result: z.unknown().optional(),
-  error: z.object({ code: z.number().optional(), message: z.string().default('Codex 执行失败') }).nullish(),
+  error: z.object({ message: z.string().default('Codex 执行失败') }).nullish(),
 })
 
 const METHOD_NOT_FOUND = -32601
@@ -82,7 +76,7 @@ export class CodexClient {
   async initialize(): Promise<void> {
     const clientInfo = { name: 'orvanel', version: '0.1.0' }
     await this.request('initialize', { clientInfo, capabilities: { experimentalApi: true } })
-    this.write({ method: 'initialized' })
+    this.#write({ method: 'initialized' })
   }
 
   /** Answers the result. Fails with a `CodexRefusal`, or with whatever broke the connection. */
@@ -91,7 +85,7 @@ export class CodexClient {
     const id = this.#nextId++
     const answer = Promise.withResolvers<unknown>()
     this.#pending.set(id, answer)
-    this.write({ id, method, params })
+    this.#write({ id, method, params })
     return answer.promise
   }
 
@@ -106,7 +100,7 @@ export class CodexClient {
   }
 
   /** A write that fails breaks the connection. */
-  write(message: object): void {
+  #write(message: object): void {
     if (!this.#broken) this.#child.stdin.write(`${JSON.stringify(message)}\n`)
   }
 
@@ -136,7 +130,7 @@ export class CodexClient {
     } else {
       const answer = this.#pending.get(id)
       this.#pending.delete(id)
-      if (error) answer?.reject(new CodexRefusal(error.message, error.code))
+      if (error) answer?.reject(new CodexRefusal(error.message))
       else answer?.resolve(result)
     }
   }
@@ -153,15 +147,15 @@ export class CodexClient {
   #serve(id: number | string, method: string, params: unknown): void {
     const handler = this.#requests.get(method)
     if (!handler) {
-      this.write({ id, error: { code: METHOD_NOT_FOUND, message: `未接入的 Codex 请求：${method}` } })
+      this.#write({ id, error: { code: METHOD_NOT_FOUND, message: `未接入的 Codex 请求：${method}` } })
       return
     }
     // Later, so that whoever awaits an earlier answer in the same chunk has gone on first.
     void nextPass()
       .then(() => handler(params))
       .then(
-        (result) => this.write({ id, result: result ?? null }),
-        (error: unknown) => this.write({ id, error: { code: INTERNAL_ERROR, message: messageOf(error) } }),
+        (result) => this.#write({ id, result: result ?? null }),
+        (error: unknown) => this.#write({ id, error: { code: INTERNAL_ERROR, message: messageOf(error) } }),
       )
   }
 

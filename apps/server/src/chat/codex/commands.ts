@@ -25,7 +25,7 @@ export interface CommandStatus {
   completedAt?: string
 }
 
-export interface CommandOrigin {
+interface CommandOrigin {
   owner: string
   agentId: string
   client: CodexClient

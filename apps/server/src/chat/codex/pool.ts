@@ -3,7 +3,7 @@ import { backgroundFailure } from '#core/log/index.ts'
 import type { CodexClient } from './client.ts'
 
 /** Ends whatever was built around a client. It runs while the program is still there. */
-export type Cleanup = () => Promise<void>
+type Cleanup = () => Promise<void>
 
 interface Entry {
   lent: boolean

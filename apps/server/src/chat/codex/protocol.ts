@@ -1,10 +1,6 @@
 /** What we read of Codex's messages. It is somebody else's program: members that we don't need may be anything. */
 import { z } from 'zod'
-
-/** A member that may be missing, `null`, or something else in another type of item. */
-export function maybe<Schema extends z.ZodType>(schema: Schema) {
-  return schema.optional().catch(undefined)
-}
+import { maybe } from '#core/util/schema.ts'
 
 /** A command line, which Codex may also give as a list of words. */
 export const commandSchema = z.union([z.string(), z.array(z.string()).transform((words) => words.join(' '))])

@@ -53,10 +53,6 @@ export class CodexRuntime {
     })
   }
 
-  get closed(): boolean {
-    return this.#closed
-  }
-
   /** That of the programs, and so of their hooks and commands. */
   environment(): Record<string, string> {
     const { env = process.env, addedEnvironment } = this.services

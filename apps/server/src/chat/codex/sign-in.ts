@@ -6,10 +6,10 @@ import { z } from 'zod'
 import { AppError } from '#core/errors.ts'
 import { redactText } from '#core/log/index.ts'
 import { abortable } from '#core/util/abort.ts'
+import { maybe } from '#core/util/schema.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { messageOf } from '#core/util/text.ts'
 import type { CodexClient } from './client.ts'
-import { maybe } from './protocol.ts'
 
 export interface CodexStatus {
   /** Whether the program is there and answers. */

@@ -10,7 +10,7 @@ import {
 } from './protocol.ts'
 
 /** `own` is false for what an earlier turn or another thread still has to report. */
-export type TurnListener = (notification: Notification, own: boolean) => void
+type TurnListener = (notification: Notification, own: boolean) => void
 
 /**
  * One turn as Codex sees it. It starts when it is made, and hears the client's notifications from then on, beyond its

@@ -55,6 +55,9 @@ export class RunError extends Error {
 /** The CUSTOM event {toolCallId} that says a tool has begun: from then on it may have had its effect. */
 export const TOOL_STARTED = 'tool-started'
 
+/** The CUSTOM event that says a chat's reply is whole: a kill from then on leaves nothing to resume. */
+export const REPLIED = 'replied'
+
 export type AgentEvent = Exclude<ChatEvent, { type: `RUN_${string}` }>
 
 /** An AG-UI event, carrying our form of messages. */

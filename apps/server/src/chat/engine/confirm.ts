@@ -23,12 +23,12 @@ export interface ConfirmServices extends WaitServices {
   notify(owner: string, notice: { title: string; body: string; key: string; agentId: string }): Promise<unknown>
 }
 
-export interface ChatConfirmContext {
+interface ChatConfirmContext {
   agentId: string
   chat: ChatOrigin
 }
 
-export interface TaskConfirmContext {
+interface TaskConfirmContext {
   /** Proposes the action for the task and records it there. */
   prepare(proposal: ProposalInput, key: string): Promise<ActionRecord>
   /** The task stops acting until this action is decided. */

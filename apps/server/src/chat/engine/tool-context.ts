@@ -17,7 +17,8 @@ export interface ToolContext {
   vision: boolean
   /**
    * The message that this chat turn answers, when the user typed it themselves. Absent in a task, in the thread of a
-   * hand-off and after a notice: a model wrote those, so they are no leave to use a secret or to start a program.
+   * hand-off, after a notice and after a click on a choice: a model wrote those, so they are no leave to use a secret
+   * or to start a program.
    */
   ownWords?: string
   confirm: Confirm

@@ -20,7 +20,7 @@ export const BROWSER_CODEC_GUIDANCE =
 
 const MIN_BYTES = 2048
 
-export interface EncodedMessages {
+interface EncodedMessages {
   /** The given list itself when nothing changed. */
   messages: ChatMessage[]
   /** How many snapshots were replaced. */

@@ -2,7 +2,7 @@
 import { isRecord, parseJson } from '#core/util/json.ts'
 import type { ChatMessage } from '../messages/types.ts'
 
-function isBrowserTool(name: string): boolean {
+export function isBrowserTool(name: string): boolean {
   return name.startsWith('browser_') || name.startsWith('cu_browser_')
 }
 
@@ -50,7 +50,7 @@ function mapParts<Part extends { type: string; text?: unknown; content?: unknown
   return rewritten.some((part, index) => part !== parts[index]) ? rewritten : parts
 }
 
-export interface FoundJson {
+interface FoundJson {
   /** `undefined` when the text doesn't begin with JSON. */
   value: unknown
   prefix?: string

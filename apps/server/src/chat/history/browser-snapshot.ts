@@ -9,7 +9,7 @@ export const REFERENCE_FORMAT = 'orvanel.browser.snapshot.ref.v3'
 const MIN_TABLE_STRING = 24
 const TARGET_MEMBERS = ['role', 'name', 'type', 'value', 'checked', 'disabled', 'options']
 
-export interface Snapshot {
+interface Snapshot {
   /** All that the tool answered. */
   value: Record<string, unknown>
   /** The part of it that names the page and lists its elements. */
@@ -31,7 +31,7 @@ export function encodeReference(snapshot: Snapshot) {
 }
 
 /** A long text goes into the string table when the snapshot holds it at least `minOccurrences` times. */
-export function encodeBrowserSnapshot(snapshot: Snapshot, minOccurrences = 2) {
+export function encodeBrowserSnapshot(snapshot: Snapshot, minOccurrences: number) {
   const counts = countLongStrings(snapshot.value)
   const keys = new Table<string>()
   const strings = new Table<string>()
@@ -107,7 +107,7 @@ const encodingSchema = z.object({
  * The value of a full encoding. Texts that it defines are added to `dictionary` (id to text), for the snapshots after
  * it. Throws when anything is missing or the value isn't the one that was hashed.
  */
-export function decodeBrowserSnapshot(encoding: unknown, dictionary = new Map<string, string>()): unknown {
+export function decodeBrowserSnapshot(encoding: unknown, dictionary: Map<string, string>): unknown {
   const { contentHash, keys, strings, shapes, data } = encodingSchema.parse(encoding)
   const texts = strings.map((entry) => {
     if (typeof entry === 'string') return entry

@@ -11,7 +11,11 @@ const { record, lost, oldScreenshot } = zhCN.history
 
 function model(contextTokens: number): ResolvedModel {
   const profile = { kind: 'openai-compatible' as const, apiKeyRef: '', model: 'm', vision: true, thinking: false }
-  return { profile: { ...profile, id: 'small', reasoningField: null, contextTokens }, apiKey: 'key' }
+  return {
+    profile: { ...profile, id: 'small', reasoningField: null, contextTokens },
+    apiKey: 'key',
+    redactCredentials: (value) => value,
+  }
 }
 
 /** 3000 tokens for the history, of which a kept tail may take 900. */

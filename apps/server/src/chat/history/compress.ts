@@ -58,13 +58,13 @@ export interface FoldRequest {
   fixedTokens: number
 }
 
-export interface PreparedHistory {
+interface PreparedHistory {
   messages: ChatMessage[]
   /** The summary that stands in front of them. */
   summary: string | null
 }
 
-export interface TurnFold {
+interface TurnFold {
   messages: ChatMessage[]
   /** To be handed back with the turn's next call. */
   state: FoldState

@@ -3,7 +3,7 @@ import { isRecord, parseJson } from '#core/util/json.ts'
 export const MEDIA_TYPES = ['image', 'audio', 'video', 'document'] as const
 
 /** Pages write the words into `text`, tools into `content`: read them with `partText`. */
-export interface TextPart {
+interface TextPart {
   type: 'text'
   text?: string
   content?: string

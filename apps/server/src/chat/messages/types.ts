@@ -50,7 +50,7 @@ export interface MessageMetadata {
   [marker: string]: unknown
 }
 
-export interface ClassmateMark {
+interface ClassmateMark {
   runId: string
   agentId: string
   name: string

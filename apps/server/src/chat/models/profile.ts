@@ -12,7 +12,7 @@ import type { CodexRuntime } from '../codex/runtime.ts'
 import { DEEPSEEK_CONTEXT_TOKENS } from '../messages/types.ts'
 
 /** The profile that the environment seeds, and that a role without a profile falls back to. */
-export const DEFAULT_PROFILE = 'default'
+const DEFAULT_PROFILE = 'default'
 
 /** Origins for the search service, which adds its own paths. The model loop has its own defaults. */
 export const providerBaseUrls: Record<ModelProfile['kind'], string> = {
@@ -53,7 +53,7 @@ const codexProfileSchema = z.object({
 
 const profileId = z.string().min(1).max(64)
 
-export const settingsSchema = z
+const settingsSchema = z
   .object({
     profiles: z
       .array(z.discriminatedUnion('kind', [providerProfileSchema, codexProfileSchema]))
@@ -89,7 +89,7 @@ export type ResolvedModel = ProviderModel | CodexModel
 
 interface Redacting {
   /** Replaces the owner's saved credentials by their references. Whatever goes to the model passes it. */
-  redactCredentials?: <T>(value: T) => T
+  redactCredentials: <T>(value: T) => T
 }
 
 export interface ProviderModel extends Redacting {
@@ -106,7 +106,6 @@ export interface CodexModel extends Redacting {
   profile: CodexProfile
   service: 'codex'
   codex: CodexRuntime
-  owner: string
 }
 
 export function parseSettings(json: unknown): ModelSettings {
@@ -147,7 +146,7 @@ export function allowedKeyRef(ref: string): boolean {
 }
 
 /** `secret` is the value of the secret that the profile names, if it names one. Without a key this fails with 503. */
-export function resolveKey(profile: ProviderProfile, env: Environment, secret?: string): ProviderModel {
+export function resolveKey(profile: ProviderProfile, env: Environment, secret?: string) {
   const ref = parseKeyRef(profile.apiKeyRef)
   const apiKey = ref && (ref.scheme === 'env' ? env[ref.name] : secret)?.trim()
   if (!apiKey) throw new AppError(zhCN.models.missingKey(profile.id, profile.apiKeyRef), 503)
@@ -189,7 +188,7 @@ export function seedSettings(env: Environment): ModelSettings {
 }
 
 /** The profile of a spec such as "openai/<model>" or "google:<model>". */
-export function profileFromSpec(spec: string, env: Environment, id = DEFAULT_PROFILE): ProviderProfile {
+export function profileFromSpec(spec: string, env: Environment): ProviderProfile {
   const [, word, model] = /^([^/:]+)[/:]\s*(.+)$/s.exec(spec.trim()) ?? []
   if (!word || !model) throw new Error(zhCN.server.invalidModelString(spec))
   const kind = PROVIDER_WORDS.get(word.toLowerCase())
@@ -197,7 +196,7 @@ export function profileFromSpec(spec: string, env: Environment, id = DEFAULT_PRO
 
   const { keys, baseUrl } = VARIABLES[kind]
   return withNormalBaseUrl({
-    id,
+    id: DEFAULT_PROFILE,
     kind,
     baseUrl: env[baseUrl],
     apiKeyRef: `env:${keys.find((name) => env[name]?.trim()) ?? keys[0]}`,
@@ -211,7 +210,7 @@ export function profileFromSpec(spec: string, env: Environment, id = DEFAULT_PRO
   })
 }
 
-export function unknownProvider(word: string, spec: string, openAiBaseUrl: string | undefined): Error {
+function unknownProvider(word: string, spec: string, openAiBaseUrl: string | undefined): Error {
   const hint = openAiBaseUrl?.trim() ? zhCN.server.gatewayHint(spec.trim()) : ''
   return new Error(zhCN.server.unknownProvider(word, spec, hint))
 }

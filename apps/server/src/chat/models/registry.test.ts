@@ -2,13 +2,12 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { redactText } from '#core/log/index.ts'
 import { labelledReferenceTo } from '#core/secrets/notation.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { testModels } from '../../../test/models.ts'
 import { mountRoutes } from '../../../test/routes.ts'
 import { emptySecrets } from '../../../test/secrets.ts'
-import type { CodexRuntime } from '../codex/runtime.ts'
-import { SettingsModelResolver } from './registry.ts'
 import { modelRoutes } from './routes.ts'
 
-const env = () => ({ MODEL: 'openai/seeded', OPENAI_API_KEY: ' key-from-environment ' })
+const env = { MODEL: 'openai/seeded', OPENAI_API_KEY: ' key-from-environment ' }
 
 const only = (fields: object) => ({
   profiles: [{ id: 'a', model: 'm', vision: false, ...fields }],
@@ -18,7 +17,7 @@ const withSavedKey = only({ kind: 'anthropic', apiKeyRef: 'secret:claude', baseU
 
 test('the environment serves an owner until they save settings of their own', async () => {
   const { store, secrets } = await emptySecrets()
-  const models = new SettingsModelResolver({ store, env, secrets })
+  const models = testModels(store, env, secrets)
   await secrets.set('ann', 'claude', 'key-from-the-vault')
   await models.save('ann', withSavedKey)
 
@@ -34,7 +33,7 @@ test('no profile, and a key that cannot be read, answer 503', async () => {
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
   onTestFinished(() => warned.mockRestore())
   const { store, secrets } = await emptySecrets()
-  const models = new SettingsModelResolver({ store, env, secrets })
+  const models = testModels(store, env, secrets)
 
   await models.save('ann', { ...withSavedKey, profiles: [] })
   await expect(models.resolve('ann', 'chat')).rejects.toMatchObject({ status: 503, message: zhCN.models.notConfigured })
@@ -48,30 +47,21 @@ test('no profile, and a key that cannot be read, answer 503', async () => {
 
 test.each([
   ['a provider', only({ kind: 'gemini', apiKeyRef: 'env:OPENAI_API_KEY' }), {}],
-  ['Codex', only({ kind: 'codex' }), { service: 'codex', owner: 'ann' }],
+  ['Codex', only({ kind: 'codex' }), { service: 'codex' }],
 ])('a model of %s redacts the credentials of an earlier process', async (_, settings, expected) => {
   const { store, secrets, restarted } = await emptySecrets()
   await secrets.set('ann', 'MCP_A', 'never-to-a-model')
-  // The resolver only hands the runtime on.
-  const codex = {} as CodexRuntime
-  const models = new SettingsModelResolver({ store, env, secrets: restarted().secrets, codex })
+  const models = testModels(store, env, restarted().secrets)
   await models.save('ann', settings)
 
   const model = await models.resolve('ann', 'chat')
   expect(model).toMatchObject(expected)
-  expect({ ...model }.redactCredentials?.(['never-to-a-model'])).toEqual([labelledReferenceTo('MCP_A')])
-})
-
-test('a Codex profile needs the runtime', async () => {
-  const { store } = await emptySecrets()
-  const models = new SettingsModelResolver({ store, env })
-  await models.save('ann', only({ kind: 'codex' }))
-  await expect(models.resolve('ann', 'chat')).rejects.toThrow('这个运行环境尚未接入 Codex。')
+  expect({ ...model }.redactCredentials(['never-to-a-model'])).toEqual([labelledReferenceTo('MCP_A')])
 })
 
 test('PUT /api/models stores the completed settings, and a refused one leaves them', async () => {
   const { store } = await emptySecrets()
-  const { call } = mountRoutes('/api', modelRoutes({ models: new SettingsModelResolver({ store, env }) }))
+  const { call } = mountRoutes('/api', modelRoutes({ models: testModels(store, env) }))
   const saved = await call('PUT', '/api/models', withSavedKey)
   expect(saved.body).toEqual({
     profiles: [{ ...withSavedKey.profiles[0], baseUrl: 'http://h', thinking: false, reasoningField: null }],

@@ -24,11 +24,11 @@ export interface ModelResolver {
   save(owner: string, json: unknown): Promise<ModelSettings>
 }
 
-export interface SettingsModelResolverOptions {
+interface SettingsModelResolverOptions {
   store: Pick<Store, 'query'>
   env: () => Environment
-  secrets?: Secrets
-  codex?: CodexRuntime
+  secrets: Secrets
+  codex: CodexRuntime
 }
 
 /** Resolves from the settings that an owner has saved, and until then from the environment. */
@@ -53,20 +53,14 @@ export class SettingsModelResolver implements ModelResolver {
 
   async resolve(owner: string, role: ModelRole, overrideId?: string): Promise<ResolvedModel> {
     const model = await this.#withAccess(owner, profileFor(await this.settings(owner), role, overrideId))
-    const { secrets } = this.#options
-    if (!secrets) return model
-
-    const references = credentialReferences(secrets)
+    const references = credentialReferences(this.#options.secrets)
     await references.hydrate(owner)
     return { ...model, redactCredentials: (value) => references.sanitize(owner, value) }
   }
 
-  async #withAccess(owner: string, profile: ModelProfile): Promise<ResolvedModel> {
+  async #withAccess(owner: string, profile: ModelProfile) {
     const { env, codex } = this.#options
-    if (profile.kind === 'codex') {
-      if (!codex) throw new Error('这个运行环境尚未接入 Codex。')
-      return { profile, service: 'codex', codex, owner }
-    }
+    if (profile.kind === 'codex') return { profile, service: 'codex', codex } as const
     const ref = parseKeyRef(profile.apiKeyRef)
     const secret = ref?.scheme === 'secret' ? await this.#readSecret(owner, ref.name) : undefined
     return resolveKey(profile, env(), secret)
@@ -75,7 +69,7 @@ export class SettingsModelResolver implements ModelResolver {
   /** An unreadable key counts as missing: the user is then asked to enter it again, which mends both. */
   async #readSecret(owner: string, name: string): Promise<string | undefined> {
     try {
-      return await this.#options.secrets?.get(owner, name)
+      return await this.#options.secrets.get(owner, name)
     } catch (error) {
       const reason = error instanceof Error ? error.message : 'unknown error'
       console.warn(`[Kelvarn] saved secret "${name}" could not be read: ${reason}`)

@@ -20,7 +20,7 @@ export interface Failure {
 
 export type Ending = 'finished' | 'stopped' | Failure
 
-export interface ClosedRun {
+interface ClosedRun {
   /** What has to follow the run's events, before the last one. */
   closing: ChatEvent[]
   last: ChatEvent

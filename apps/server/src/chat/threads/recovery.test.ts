@@ -2,8 +2,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { captureLog } from '../../../test/log.ts'
+import { LOOP_DEFAULTS, tool } from '../../../test/model-turn.ts'
+import { scriptedProvider } from '../../../test/provider.ts'
 import { readAsPage, saying, text, threadRunner, toolCall, untilStopped } from '../../../test/threads.ts'
 import type { Agent } from '../engine/agent.ts'
+import { modelLoopAgent } from '../engine/model-loop/index.ts'
 import { Runs } from './runs.ts'
 import { RESULT_OWED, TURNS } from './types.ts'
 
@@ -116,6 +119,23 @@ test('a turn that had ended when the kill came is stored whole and not answered 
   const page = await readAsPage(runner.connect({ owner, threadId: 't' }))
   expect([page.contents, page.types.at(-1)]).toEqual([['问', '答'], 'RUN_FINISHED'])
   expect(runner.unfinishedTurns()).toEqual([])
+})
+
+test.each([
+  { what: 'its reply is not answered again', toolCalls: [], unfinished: [] },
+  { what: 'words before a call is resumed', toolCalls: [{ name: 'look' }], unfinished: [resumable] },
+])('a turn that is killed right after $what', async ({ toolCalls, unfinished }) => {
+  await using provider = await scriptedProvider([{ text: '答', toolCalls }])
+  const never = () => new Promise<never>(() => {})
+  const loop = { ...LOOP_DEFAULTS, model: provider.model(), maxSteps: 2, chatTurn: { resultOwed: false } }
+  const killed = await threadRunner()
+  killed.start('问', modelLoopAgent({ ...loop, tools: [tool('look', never)], onUsage: never }))
+  await vi.waitUntil(async () => (await killed.threads.runs.drafts())[0]?.messages.length === 2, 30_000)
+
+  const { runner, contents } = await threadRunner(killed)
+  expect((await contents()).slice(0, 2)).toEqual(['问', '答'])
+  expect(runner.unfinishedTurns()).toEqual(unfinished)
+  expect(await runner.latestTurn(owner, 't')).toMatchObject({ outcome: unfinished.length > 0 ? 'error' : 'normal' })
 })
 
 test('an old draft goes where it belongs, and is not resumed after newer words', async () => {

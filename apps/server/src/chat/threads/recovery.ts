@@ -5,6 +5,7 @@
 import { EventType } from '@ag-ui/core'
 import { backgroundFailure, log } from '#core/log/index.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { REPLIED } from '../engine/agent.ts'
 import { withNewestPictures } from '../history/pictures.ts'
 import { type ChatMessage, isFromUser } from '../messages/types.ts'
 import { setContinuationStatus } from './approvals.ts'
@@ -37,7 +38,11 @@ export async function recoverTurns(services: Services): Promise<Map<string, Resu
   for (const draft of drafts) {
     if (!(await records.get(draft.owner, draft.runId))) await records.put(draft.owner, recordFrom(draft))
   }
-  for (const { owner, value } of await records.open()) await closeRecord(services, owner, value)
+  const replied = new Set(drafts.filter(holdsReply).map(({ runId }) => runId))
+  for (const { owner, value: turn } of await records.open()) {
+    // A result turn is resumed all the same: what it has sent is announced only then.
+    await (replied.has(turn.id) && !turn.taskIds ? endRecord : closeRecord)(services, owner, turn)
+  }
   for (const draft of drafts) {
     // One that can't be stored stays for the next start, and doesn't keep this one from happening.
     await storeDraft(services, draft).catch((error) => backgroundFailure('thread recovery', error))
@@ -50,6 +55,18 @@ function recordFrom(draft: Draft): TurnRecord {
   const { threadId, runId, agentId, createdAt } = draft
   const forwardedProps = inputOf(draft)?.forwardedProps ?? {}
   return { ...newTurn(agentId, { threadId, runId, forwardedProps }), startedAt: createdAt }
+}
+
+function holdsReply({ events }: Draft): boolean {
+  return events.some((event) => event.type === EventType.CUSTOM && event.name === REPLIED)
+}
+
+/** The turn had said all, and only its end wasn't written. Resumed, it would reply a second time. */
+async function endRecord(services: Services, owner: string, turn: TurnRecord): Promise<void> {
+  const { records } = services
+  await setContinuationStatus(services, owner, turn, 'succeeded')
+  if (await isLatest(services, owner, turn)) await records.setOwed(owner, turn.threadId, false)
+  await records.change(owner, turn.id, { outcome: 'normal', endedAt: new Date().toISOString() })
 }
 
 async function closeRecord(services: Services, owner: string, turn: TurnRecord): Promise<void> {

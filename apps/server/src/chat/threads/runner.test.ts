@@ -312,7 +312,7 @@ describe('a stop', () => {
     await runner.stop(thread)
     expect((await readAsPage(late.events)).types.at(-1)).toBe('RUN_ERROR')
 
-    runner.showWith()
+    runner.showWith(async (_owner, _thread, messages) => messages)
     await start('三', scripted(toolCall('c', { result: 3 }))).done
     const settled = new Promise((resolve) => runner.onSettled(resolve))
     hang.resolve()
@@ -395,7 +395,7 @@ describe('other work on a thread', () => {
   test.each(['thread', 'agent'])('deleting by %s is refused during a turn, and refuses turns meanwhile', async (by) => {
     const { store, threads, runner, start } = await threadRunner()
     const remove = () =>
-      by === 'thread' ? runner.deleteThread(owner, 't') : runner.deleteAgentThreads(owner, 'default')
+      by === 'thread' ? runner.deleteThread(owner, 't') : runner.deleteAgentThreads(owner, 'default', async () => {})
     await start('留', saying('着'), { threadId: 'kept', agentId: 'other' }).done
     const agent = untilStopped([])
     start('问', agent)

@@ -32,7 +32,7 @@ const STORE_GRACE_MS = 1000
 /** How long the server's stop waits for the agents that it has cut off. */
 const CLOSE_GRACE_MS = 3000
 
-export interface RunnerOptions {
+interface RunnerOptions {
   /** Its record redactor is also applied to all that the runner sends and stores. */
   store: Store
   threads: Threads
@@ -40,7 +40,7 @@ export interface RunnerOptions {
   stopReleaseMs?: number
 }
 
-export interface StartedRun {
+interface StartedRun {
   runId: string
   /**
    * From the start, for any number of readers. It ends with one RUN_FINISHED or RUN_ERROR, once the run is stored and
@@ -52,7 +52,7 @@ export interface StartedRun {
 }
 
 /** Adds to a thread's messages what pages show but the thread doesn't store. */
-export type ShowMessages = (owner: string, threadId: string, messages: ChatMessage[]) => Promise<ChatMessage[]>
+type ShowMessages = (owner: string, threadId: string, messages: ChatMessage[]) => Promise<ChatMessage[]>
 
 type Listener<Notice> = (notice: Notice) => unknown
 
@@ -203,8 +203,8 @@ export class PgliteAgentRunner {
     return () => this.#stepListeners.delete(listener)
   }
 
-  /** For the message snapshots that the runner sends. Without `show` they go out as they are stored. */
-  showWith(show?: ShowMessages): void {
+  /** For the message snapshots that the runner sends. */
+  showWith(show: ShowMessages): void {
     this.#show = show
   }
 
@@ -282,7 +282,7 @@ export class PgliteAgentRunner {
   async deleteAgentThreads(
     owner: string,
     agentId: string,
-    inTransaction?: (query: Query, threadIds: string[]) => Promise<unknown>,
+    inTransaction: (query: Query, threadIds: string[]) => Promise<unknown>,
   ): Promise<number> {
     const busy = [...this.#active.values()].some((run) => run.owner === owner && run.agentId === agentId)
     if (busy) throw new ThreadBusyError()

@@ -7,7 +7,7 @@ import type { ConversationSearch, FoundMessage, SearchHit } from './search.ts'
 
 export type { ConversationSearch }
 
-export interface ConversationToolContext {
+interface ConversationToolContext {
   owner: string
   /** Only this agent's threads are searched and read. */
   agentId: string

@@ -24,7 +24,7 @@ import {
   TURNS,
 } from './types.ts'
 
-export interface ListOptions {
+interface ListOptions {
   agentId: string
   includeArchived?: boolean
   limit?: number

@@ -7,9 +7,9 @@ import { defineTool, type ToolDefinition } from '../engine/tool.ts'
 import type { Threads } from './store.ts'
 import type { Todo } from './types.ts'
 
-export type TodoLists = Pick<Threads, 'setTodos'>
+type TodoLists = Pick<Threads, 'setTodos'>
 
-export interface TodoContext {
+interface TodoContext {
   owner: string
   threadId: string
   agentId: string

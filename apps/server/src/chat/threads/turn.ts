@@ -42,7 +42,7 @@ export interface TurnServices {
 }
 
 /** How a turn reaches those who follow it. */
-export interface Audience {
+interface Audience {
   send(event: ChatEvent): void
   /** The messages as pages show them. */
   show(messages: ChatMessage[]): Promise<ChatMessage[]>
@@ -50,7 +50,7 @@ export interface Audience {
   stepped(): void
 }
 
-export interface TurnEnd {
+interface TurnEnd {
   /** Not sent yet: a page takes it to mean that the turn is kept and the thread free. */
   last: ChatEvent
   /** Absent when the turn came to no run. */

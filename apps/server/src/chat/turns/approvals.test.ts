@@ -294,7 +294,7 @@ test.each<[string, (s: Server) => Promise<unknown>, string | undefined]>([
   ],
   [
     'gone with its agent',
-    (s) => s.runner.deleteAgentThreads(owner, 'default').then(() => s.profiles.clear()),
+    (s) => s.runner.deleteAgentThreads(owner, 'default', async () => {}).then(() => s.profiles.clear()),
     undefined,
   ],
   [

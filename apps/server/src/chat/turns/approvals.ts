@@ -19,7 +19,7 @@ import type { Threads } from '../threads/store.ts'
 import { CUT_OFF_STATUSES } from '../threads/turn-state.ts'
 import { type SettledTurn, TURNS, type TurnRecord } from '../threads/types.ts'
 
-export type ChatAction = ActionRecord & { chat: ActionChat }
+type ChatAction = ActionRecord & { chat: ActionChat }
 
 /**
  * Runs the turn that continues these actions of one thread, and resolves when it has ended. It awaits `markContinued`
@@ -32,7 +32,7 @@ export type ApprovalResume = (
   markContinued: () => Promise<void>,
 ) => Promise<void>
 
-export interface ChatApprovalsOptions {
+interface ChatApprovalsOptions {
   store: Pick<Store, 'query' | 'listByIds' | 'scanByStatus'>
   threads: Pick<Threads, 'getThread' | 'ensureThread'>
   runner: Pick<

@@ -5,8 +5,7 @@ import { serverTurns } from '../../../test/server-turns.ts'
 import { saying, scripted, text } from '../../../test/threads.ts'
 import { CONVERSATION_SETTINGS, mainThread } from '../agents/main-thread.ts'
 import { defaultAgentProfile } from '../agents/profile.ts'
-import type { ChatMessage } from '../messages/types.ts'
-import { configurationInput, connectionCardDelivery, connectionResume } from './connection-turns.ts'
+import { connectionCardDelivery, connectionResume } from './connection-turns.ts'
 
 async function chat() {
   const s = await serverTurns()
@@ -52,24 +51,6 @@ describe('the turn after a connection', () => {
     await s.runner.released('t')
     expect((await s.contents()).at(-1)).toBe('连上了')
   })
-})
-
-test('a pasted configuration is looked for in the task, or in that one message of the user', async () => {
-  const s = await chat()
-  const picture = { type: 'image', source: { type: 'url', value: 'http://a.test' } } as const
-  const messages: ChatMessage[] = [
-    { id: 'parts', role: 'user', content: [{ type: 'text', text: 'one' }, picture, { type: 'text', text: 'two' }] },
-  ]
-  await s.start(undefined, scripted(text('mine', 'reply')), { messages }).done
-  const input = configurationInput({
-    threads: s.threads,
-    tasks: { getTask: async (_, id) => ({ prompt: `of ${id}` }) },
-  })
-  const from = (userMessageId?: string, taskId?: string) => input({ owner, threadId: 't', userMessageId, taskId })
-
-  expect(await Promise.all([from('hi', 'a'), from('hi'), from('parts')])).toEqual(['of a', 'hi', 'one\ntwo'])
-  const stranger = input({ owner: 'bo', threadId: 't', userMessageId: 'hi' })
-  expect(await Promise.all([from(), from('reply'), from('none'), stranger])).toEqual(Array(4).fill(undefined))
 })
 
 describe('a connection card', () => {

@@ -1,12 +1,10 @@
-/** Where connecting a service meets the chat: the card that asks for it, what the user pasted, the turn afterwards. */
+/** Where connecting a service meets the chat: the card that asks for it, and the turn afterwards. */
 
 import { DEFAULT_AGENT } from '#core/identity.ts'
-import { textOf } from '../messages/content.ts'
 import type { ChatMessage } from '../messages/types.ts'
-import type { Threads } from '../threads/store.ts'
 import { announce, runServerTurn, type ServerTurnServices } from './server-turns.ts'
 
-export interface ConnectionCard {
+interface ConnectionCard {
   id: string
   owner: string
   agentId: string
@@ -50,31 +48,7 @@ export function connectionResume(services: ServerTurnServices) {
   }
 }
 
-export interface ConfigurationInputServices {
-  threads: Pick<Threads, 'messages'>
-  /** Fails for an unknown task. */
-  tasks: { getTask(owner: string, taskId: string): Promise<{ prompt: string }> }
-}
-
-export interface ConfigurationSource {
-  owner: string
-  taskId?: string
-  threadId?: string
-  userMessageId?: string
-}
-
-/** What the user wrote in the task or message that asks for a connection: it may hold a pasted configuration. */
-export function configurationInput({ threads, tasks }: ConfigurationInputServices) {
-  return async ({ owner, taskId, threadId, userMessageId }: ConfigurationSource): Promise<string | undefined> => {
-    if (taskId) return (await tasks.getTask(owner, taskId)).prompt
-    if (!threadId || !userMessageId) return undefined
-    const messages = await threads.messages(owner, threadId)
-    const content = messages.find(({ id, role }) => id === userMessageId && role === 'user')?.content
-    return content === undefined ? undefined : textOf(content, '\n')
-  }
-}
-
-export interface CardDeliveryServices extends Pick<ServerTurnServices, 'agents' | 'threads' | 'runner' | 'bus'> {
+interface CardDeliveryServices extends Pick<ServerTurnServices, 'agents' | 'threads' | 'runner' | 'bus'> {
   /** Answers the id of the agent's main thread, and makes that if need be. */
   mainThread(owner: string, agentId: string): Promise<string>
   /** `card` answers the card as pages may see it. */
@@ -82,7 +56,7 @@ export interface CardDeliveryServices extends Pick<ServerTurnServices, 'agents' 
   extensions: { getCandidate(owner: string, id: string): Promise<object> }
 }
 
-export interface WaitingTask {
+interface WaitingTask {
   id: string
   title: string
   agentId?: string

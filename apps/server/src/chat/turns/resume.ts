@@ -12,15 +12,15 @@ import type { Threads } from '../threads/store.ts'
 import { haltedByUser } from '../threads/turn-state.ts'
 import { type OwedFlag, RESULT_OWED, type ResumableTurn, type SettledTurn } from '../threads/types.ts'
 
-export type ResumeTrigger = 'resume' | 'owed'
+type ResumeTrigger = 'resume' | 'owed'
 
 /** Whether a turn is still called for. Others start turns too, and one of theirs may have done the job. */
-export type Due = () => boolean | Promise<boolean>
+type Due = () => boolean | Promise<boolean>
 
 /** Runs one turn as soon as the thread is free, if it is `due` then, and resolves when that has ended. */
 export type ContinueTurn = (turn: ResumableTurn, trigger: ResumeTrigger, due: Due) => Promise<void>
 
-export interface ChatResumeOptions {
+interface ChatResumeOptions {
   store: Pick<Store, 'get' | 'scan'>
   threads: Pick<Threads, 'getThread'>
   runner: Pick<PgliteAgentRunner, 'onSettled' | 'unfinishedTurns' | 'awaitsResume' | 'latestTurn' | 'activity'>

@@ -2,6 +2,7 @@
 import { ContextSchema, ToolSchema } from '@ag-ui/core/schemas'
 import { z } from 'zod'
 import { isRecord, MAX_JSON_DEPTH, nestsDeeperThan } from '#core/util/json.ts'
+import { maybe } from '#core/util/schema.ts'
 import type { RunInput } from '../engine/agent.ts'
 import { MEDIA_TYPES, partText } from '../messages/content.ts'
 import type { ChatMessage, MessageMetadata } from '../messages/types.ts'
@@ -51,10 +52,10 @@ export const messagesSchema: z.ZodType<ChatMessage[]> = z
 /** A page may forward anything. The members that we read count only in the form that we know. */
 const forwardedPropsSchema = z
   .looseObject({
-    trigger: z.enum(['resume', 'owed', 'result']).optional().catch(undefined),
-    approvalIds: z.array(z.string()).optional().catch(undefined),
-    taskIds: z.array(z.string()).optional().catch(undefined),
-    title: z.string().optional().catch(undefined),
+    trigger: maybe(z.enum(['resume', 'owed', 'result'])),
+    approvalIds: maybe(z.array(z.string())),
+    taskIds: maybe(z.array(z.unknown()).transform((ids) => ids.filter((id) => typeof id === 'string'))),
+    title: maybe(z.string()),
   })
   .catch(() => ({}))
 

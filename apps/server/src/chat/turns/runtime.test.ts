@@ -194,8 +194,9 @@ test("a thread is its agent's, and its owner's", async () => {
 })
 
 test.each([
-  [{ trigger: 'wish', approvalIds: 'a1', taskIds: [1], title: 2, mood: 'calm' }, { mood: 'calm' }],
+  [{ trigger: 'wish', approvalIds: 'a1', taskIds: 't1', title: 2, mood: 'calm' }, { mood: 'calm' }],
   [{ trigger: 'owed' }, { trigger: 'owed' }],
+  [{ taskIds: ['t1', 7] }, { taskIds: ['t1'] }],
   [null, {}],
   [undefined, {}],
 ])('a page that forwards %j gives its agent %j, and text parts in one form', async (forwardedProps, given) => {

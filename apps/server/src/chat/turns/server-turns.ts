@@ -34,7 +34,7 @@ export interface ServerTurnServices {
   }
 }
 
-export interface ReplyNotification {
+interface ReplyNotification {
   title: string
   body: string
   threadId: string
@@ -42,7 +42,7 @@ export interface ReplyNotification {
   messageId: string
 }
 
-export interface AgentThread {
+interface AgentThread {
   owner: string
   threadId: string
   agentId: string
@@ -171,7 +171,7 @@ export function resultWakeUp(services: ServerTurnServices): ResultWakeUp {
   }
 }
 
-export interface ServerTurn extends Partial<Pick<RunInput, 'messages' | 'context'>>, Pick<RunInput, 'forwardedProps'> {
+interface ServerTurn extends Partial<Pick<RunInput, 'messages' | 'context'>>, Pick<RunInput, 'forwardedProps'> {
   agent: Agent
   /** Awaited once the turn would survive a crash. When it fails the agent doesn't run, and the failure is raised. */
   onStarted?(): void | Promise<void>

@@ -51,7 +51,7 @@ function wordsOf(text: string): Set<string> {
   return new Set(segments.flatMap(({ segment, isWordLike }) => (isWordLike && segment.length > 1 ? [segment] : [])))
 }
 
-export interface LiveZovOptions {
+interface LiveZovOptions {
   url: string
   apiKey: string
   model: string

@@ -8,7 +8,7 @@ export interface ZovAdapter {
 }
 
 /** "agent": no panel, the agent should answer itself. */
-export type ZovControl = ZovPanel['type'] | 'agent'
+type ZovControl = ZovPanel['type'] | 'agent'
 
 export interface ZovRequest {
   userMessage: string

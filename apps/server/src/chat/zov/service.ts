@@ -21,7 +21,7 @@ import { head as firstUnits } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { rankZovOptions, type ZovAdapter, type ZovRequest } from './decision.ts'
 
-export interface ZovServiceOptions {
+interface ZovServiceOptions {
   store: Pick<Store, 'get' | 'put' | 'insertIfAbsent' | 'compareAndSwap'>
   adapter: ZovAdapter
   mode: ZovPanel['mode']
@@ -49,14 +49,14 @@ export interface PanelRequest {
 
 export type OfferedOption = Omit<ZovOption, 'id'> & { id?: string }
 
-export interface HeadSnapshot {
+interface HeadSnapshot {
   currentPanelId: string
   revision: number
   selectedId: string | null
 }
 
 /** The reference of "web" evidence is the page's address, that of "mail" the mail thread's id. */
-export type EvidenceKind = 'web' | 'mail'
+type EvidenceKind = 'web' | 'mail'
 
 interface Head {
   id: string

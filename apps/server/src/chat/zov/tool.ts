@@ -5,7 +5,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { defineTool, type ToolDefinition } from '../engine/tool.ts'
 import type { OfferedOption, ZovService, ZovTurn } from './service.ts'
 
-export interface PresentChoicesOptions extends ZovTurn {
+interface PresentChoicesOptions extends ZovTurn {
   signal: AbortSignal
   /** The turn's latest user message. */
   userMessage?: string

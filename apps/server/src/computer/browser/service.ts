@@ -27,7 +27,7 @@ import {
   pageReadSchema,
 } from './session.ts'
 
-export interface BrowserServiceOptions {
+interface BrowserServiceOptions {
   store: Pick<Store, 'get' | 'put' | 'insertIfAbsent'>
   config: WorkerConfig
   auth: Pick<Auth, 'sign'>
@@ -87,14 +87,14 @@ export class BrowserService {
 
   // Opening and reading.
 
-  async create(owner: string, url: string, signal?: AbortSignal): Promise<DecoratedSession> {
+  async create(owner: string, url: string): Promise<DecoratedSession> {
     requireWebAddress(url)
-    return this.reopen(owner, await this.#add(owner, randomUUID(), url), url, signal)
+    return this.reopen(owner, await this.#add(owner, randomUUID(), url), url)
   }
 
   /** Without `url`, where the session was last. */
-  reopen(owner: string, id: string, url?: string, signal?: AbortSignal): Promise<DecoratedSession> {
-    return this.#serial(id, () => this.#openOwned(owner, id, url, signal), signal)
+  reopen(owner: string, id: string, url?: string): Promise<DecoratedSession> {
+    return this.#serial(id, () => this.#openOwned(owner, id, url))
   }
 
   navigate(owner: string, id: string, url: string): Promise<DecoratedSession> {

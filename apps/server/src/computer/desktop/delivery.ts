@@ -4,13 +4,13 @@ import type { Threads } from '#chat/threads/store.ts'
 import type { EventBus } from '#core/events/bus.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
 
-export interface DeliveryServices {
+interface DeliveryServices {
   threads: Pick<Threads, 'getThread' | 'messages'>
   runner: Pick<PgliteAgentRunner, 'appendAssistantMessage'>
   events: Pick<EventBus, 'publish'>
 }
 
-export interface FinishedTask {
+interface FinishedTask {
   id: string
   title: string
   agentId?: string

@@ -15,7 +15,7 @@ import { screenshotFolder } from './screenshots.ts'
 import type { DesktopRunId, DesktopToolResult, EndReason, RunTarget } from './tool-host.ts'
 
 /** The last picture that any tool gave an agent. It goes with the agent's last run. */
-export interface DesktopFrame {
+interface DesktopFrame {
   /** In base64. */
   data: string
   mimeType: string
@@ -23,7 +23,7 @@ export interface DesktopFrame {
 }
 
 export interface DesktopSessionsOptions {
-  onFrame?(sessionId: string, frame: DesktopFrame): void
+  onFrame(sessionId: string, frame: DesktopFrame): void
   /** How long a run waits for the desk. */
   waitMs?: number
   /** The folder for pictures. */
@@ -37,10 +37,7 @@ export class DesktopSessions {
   readonly #runs: Runs
   readonly #shared: SharedDesktop
 
-  constructor(
-    backend: DesktopBackend,
-    { onFrame, waitMs, screenshots = screenshotFolder() }: DesktopSessionsOptions = {},
-  ) {
+  constructor(backend: DesktopBackend, { onFrame, waitMs, screenshots = screenshotFolder() }: DesktopSessionsOptions) {
     this.#backend = backend
     this.#onFrame = onFrame
     this.#runs = new Runs(backend, (sessionId) => this.#frames.delete(sessionId))
@@ -114,7 +111,7 @@ export class DesktopSessions {
     if (image) {
       const frame = { data: image.data, mimeType: image.mimeType, at: new Date().toISOString() }
       this.#frames.set(sessionId, frame)
-      this.#onFrame?.(sessionId, frame)
+      this.#onFrame(sessionId, frame)
     }
     return result
   }

@@ -21,10 +21,8 @@ export interface WindowSnapshot extends Snapshot {
 
 export interface PageSnapshot extends Snapshot {
   url: string
-  /** These three are as the browser gave them. A page in plain text has none. */
-  snapshotId?: string
+  /** As the browser gave it. A page in plain text has none. */
   tabId?: unknown
-  documentKey?: unknown
 }
 
 const WINDOW_HEADERS = [
@@ -71,7 +69,7 @@ export function elementNumber(reference: string): string {
 type Labelled = [number: string, label: string]
 
 function structuredPage(text: string): PageSnapshot | undefined {
-  const { url, title, snapshotId, tabId, documentKey, elements, axTargets } = pageMembers(parseJson(text))
+  const { url, title, snapshotId, tabId, elements, axTargets } = pageMembers(parseJson(text))
   if (typeof url !== 'string' || typeof snapshotId !== 'string' || !Array.isArray(elements)) return undefined
 
   const labelled = [...(Array.isArray(axTargets) ? axTargets : []), ...elements]
@@ -84,7 +82,7 @@ function structuredPage(text: string): PageSnapshot | undefined {
       ],
     )
   const named = typeof title === 'string' ? title : ''
-  return { url, title: named, elements: new Map(labelled), text, snapshotId, tabId, documentKey }
+  return { url, title: named, elements: new Map(labelled), text, tabId }
 }
 
 const PAGE_ELEMENT = /^\[(\d+)\]\s(.*?)@\(\d+,\d+ \d+x\d+\)/

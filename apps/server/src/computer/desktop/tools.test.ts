@@ -16,7 +16,11 @@ function bench(given: Partial<DesktopToolContext> = {}) {
   const desktop = testDesktop()
   const lease = desktop.sessions.lease('a', 'chat:1')
   const context = { scope: 'chat:t:m', signal: new AbortController().signal, vision: true, before: async () => {} }
-  const tools = () => lease.tools({ ...context, ...given })
+  // Where a test brings no approvals, the step's result says what the user would have been asked.
+  const confirm: DesktopToolContext['confirm'] = async ({ data }) => {
+    throw new Error(`asks: ${'reason' in data && data.reason}`)
+  }
+  const tools = () => lease.tools({ ...context, confirm, ...given })
   const run = async (tool: string, args?: unknown) =>
     (await tools()).find(({ name }) => name === `cu_${tool}`)?.execute(args)
   return { ...desktop, lease, tools, run }
@@ -124,14 +128,14 @@ test('browser steps that start together run in order, each judged by the page th
     return answer(host.pageText)
   }
   const [, click] = await Promise.all([run('browser_open'), run('browser_click', { n: 1 })])
-  expect(click).toEqual({ error: texts.needsConfirm(zhCN.policy.payment) })
+  expect(click).toEqual({ error: `asks: ${zhCN.policy.payment}` })
   expect(host.called).not.toContain('browser_click')
 })
 
 test('Enter is judged by its page also in tabs that the run has taken over unread', async () => {
   const { host, run } = bench()
   host.page.url = 'https://shop.test/checkout'
-  expect(await run('browser_key', { key: 'Enter' })).toEqual({ error: texts.needsConfirm(zhCN.policy.payment) })
+  expect(await run('browser_key', { key: 'Enter' })).toEqual({ error: `asks: ${zhCN.policy.payment}` })
   expect(host.called).toEqual(['browser_read'])
 })
 

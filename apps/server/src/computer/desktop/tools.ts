@@ -22,9 +22,7 @@ import { parseSnapshot } from './snapshots.ts'
 import { stepArguments, stepTarget } from './step-arguments.ts'
 import { type DesktopArguments, type DesktopToolInfo, type DesktopToolResult, isBrowserTool } from './tool-host.ts'
 
-export interface DesktopToolContext extends Pick<ToolContext, 'scope' | 'signal' | 'vision' | 'before'> {
-  /** Without it, a step that needs consent isn't taken. */
-  confirm?: ToolContext['confirm']
+export interface DesktopToolContext extends Pick<ToolContext, 'scope' | 'signal' | 'vision' | 'before' | 'confirm'> {
   /** A task records its progress by this. */
   event?(kind: 'step' | 'error', toolName: string, detail: string): Promise<unknown>
 }
@@ -150,8 +148,6 @@ async function effectOf({ lease, context, tool, args }: Step, result: DesktopToo
 
 async function propose({ step, reason, seen }: NeedsConsent): Promise<object> {
   const { lease, context, tool, args } = step
-  if (!context.confirm) return { error: zhCN.desktop.needsConfirm(reason) }
-
   const data = { sessionId: lease.sessionId, run: lease.runId, tool, args, reason, ...(seen && { seen }) }
   const action = await context.confirm({ kind: 'computer.desktop', data }, approvalKey(step, seen))
   const { id: actionId, status } = action

@@ -92,7 +92,7 @@ export class HostCommandRuns {
   }
 
   /** `cwd` has passed the path rules. When this fails, nothing is left running. */
-  async start(owner: string, command: string, cwd: string, options: BackgroundOptions = {}): Promise<CommandRun> {
+  async start(owner: string, command: string, cwd: string, options: BackgroundOptions): Promise<CommandRun> {
     const { store, dataDir, shell, policy } = this.#services
     const cleared = clearance(policy, command, cwd, options)
     if (cleared instanceof AppError) throw cleared

@@ -26,7 +26,7 @@ import {
   type Presented,
 } from './types.ts'
 
-export interface FileToPresent {
+interface FileToPresent {
   /** Its real path. */
   path: string
   /** The path as the agent gave it. */
@@ -34,7 +34,7 @@ export interface FileToPresent {
   title?: string
 }
 
-export interface ContentToPresent {
+interface ContentToPresent {
   kind: ContentKind
   text: string
   title: string

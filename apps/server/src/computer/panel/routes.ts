@@ -15,7 +15,7 @@ import { byteRange } from './byte-range.ts'
 import { displayPath } from './paths.ts'
 import type { Artifact } from './types.ts'
 
-export interface ArtifactRoutesOptions {
+interface ArtifactRoutesOptions {
   artifacts: Pick<Artifacts, 'list' | 'get' | 'versions' | 'size' | 'read' | 'panel' | 'savePanel'>
   agents: Pick<Agents, 'holding'>
   files: Pick<Files, 'list'>

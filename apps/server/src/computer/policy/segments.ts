@@ -4,9 +4,9 @@
  */
 
 /** "(" and ")" stand around what runs in a shell of its own: brackets, a substitution, a here-document's lines. */
-export type Piece = Segment | '(' | ')'
+type Piece = Segment | '(' | ')'
 
-export interface Segment {
+interface Segment {
   /** As the program gets them, without redirections. None when it only carries what follows a closing bracket. */
   words: string[]
   /** The operator that follows it, such as "&&" or ";". */

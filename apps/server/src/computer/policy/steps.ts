@@ -4,7 +4,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { isNavigation, isPaymentAddress, isPaymentText, isSecurityPane } from './wording.ts'
 
 /** No step is ever denied. */
-export type StepDecision = { decision: 'allow' } | { decision: 'confirm'; reason: string }
+type StepDecision = { decision: 'allow' } | { decision: 'confirm'; reason: string }
 
 /** What the screen showed where a step aims. */
 export interface Sight {
@@ -20,7 +20,7 @@ const PAYMENT: StepDecision = { decision: 'confirm', reason: zhCN.policy.payment
 const SECURITY: StepDecision = { decision: 'confirm', reason: zhCN.policy.security }
 
 /** `tool` is the runtime's name for it, such as "computer_click" or "browser_key". */
-export function decideDesktopAction(tool: string, args: unknown, sight: Sight = {}): StepDecision {
+export function decideDesktopAction(tool: string, args: unknown, sight: Sight): StepDecision {
   const texts = [...namingTexts(args), ...(sight.aimed ?? [])]
   const step = { tool, args: isRecord(args) ? args : {}, texts }
   return tool.startsWith('browser_') ? decideOnPage(step, sight) : decideOnScreen(step, sight)

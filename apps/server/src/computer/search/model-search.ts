@@ -6,29 +6,26 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { SEARCH_TIMEOUT_MS, type WebSearchResult } from './result.ts'
 import { deepSeekSearch, searchItemSchema, searchItems } from './search-api.ts'
 
-export interface ModelSearchOptions {
+interface ModelSearchOptions {
   /** The model gateway serves the search API at a path of its own. */
   gatewayOrigin: string
   signal?: AbortSignal
   timeoutMs?: number
   /** The thread or task, for the model gateway. */
   session?: string
-  /** In place of the one that follows from the model's profile. */
-  endpoint?: string
-  search?: typeof deepSeekSearch
 }
 
 /** Fails with a message for the model, or with the signal's reason. */
 export function modelSearch(
   input: SearchInput,
   model: ResolvedModel,
-  { gatewayOrigin, session, endpoint, search = deepSeekSearch, ...limits }: ModelSearchOptions,
+  { gatewayOrigin, session, ...limits }: ModelSearchOptions,
 ): Promise<WebSearchResult> {
   if (model.service === 'codex') return codexSearch(input, model, limits)
-  return search(input, {
+  return deepSeekSearch(input, {
     ...limits,
     apiKey: model.apiKey,
-    endpoint: endpoint ?? searchEndpoint(model.profile, gatewayOrigin),
+    endpoint: searchEndpoint(model.profile, gatewayOrigin),
     fetch: model.fetchFor?.(session),
   })
 }

@@ -18,7 +18,7 @@ import {
   withinLimits,
 } from './result.ts'
 
-export interface RemoteSearchOptions {
+interface RemoteSearchOptions {
   url: string
   /** Tells the service which searches belong together. */
   sessionId: string

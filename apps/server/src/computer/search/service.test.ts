@@ -20,7 +20,11 @@ async function serviceAt(webSearchMcpUrl: string) {
 }
 
 function modelAt(baseUrl?: string): ProviderModel {
-  return { profile: { ...profileFromSpec('openai/m', {}), baseUrl }, apiKey: 'key' }
+  return {
+    profile: { ...profileFromSpec('openai/m', {}), baseUrl },
+    apiKey: 'key',
+    redactCredentials: (value) => value,
+  }
 }
 
 test.each([

@@ -9,11 +9,9 @@ import { modelSearch } from './model-search.ts'
 import { remoteSearch } from './remote-search.ts'
 import type { WebSearchResult } from './result.ts'
 
-export interface SearchServiceOptions {
+interface SearchServiceOptions {
   store: Pick<Store, 'get' | 'insertIfAbsent'>
   config: Pick<ServerConfig, 'webSearchMcpUrl' | 'vorlixOrigin'>
-  /** A search API in place of the model's own. */
-  endpoint?: string
 }
 
 export class SearchService {
@@ -34,11 +32,11 @@ export class SearchService {
     signal?: AbortSignal,
     model?: ResolvedModel,
   ): Promise<WebSearchResult> {
-    const { store, config, endpoint } = this.#options
+    const { store, config } = this.#options
     signal?.throwIfAborted()
     const input = searchInputSchema.parse(given)
     if (model?.service === 'codex' || model?.profile.baseUrl) {
-      return modelSearch(input, model, { signal, session, endpoint, gatewayOrigin: config.vorlixOrigin })
+      return modelSearch(input, model, { signal, session, gatewayOrigin: config.vorlixOrigin })
     }
 
     const sessionId = await reservedSessionId(store, owner, 'search-sessions', session)

@@ -12,7 +12,7 @@ import { cachedPosts } from './post-cache.ts'
 import { readSocialPost } from './read.ts'
 import { xPostCompleter } from './x.ts'
 
-export interface SocialPostRoutesOptions {
+interface SocialPostRoutesOptions {
   auth: Pick<Auth, 'sign'>
   mediaFetch?: typeof fetch
 }

@@ -4,15 +4,13 @@ import { isSiteHost, SITES } from '@assistant/domain/sites'
 import { z } from 'zod'
 import { AppError } from '#core/errors.ts'
 import { parseJson } from '#core/util/json.ts'
+import { maybe } from '#core/util/schema.ts'
 import { cachedPosts } from './post-cache.ts'
 import { readElements, readSource, textOf } from './source.ts'
 
 export const X_ROOT = `https://${SITES.x.domains[0]}/`
 
 const COMPLETION_TIMEOUT_MS = 5000
-
-/** What is missing or of another shape counts as absent: the site owes us no format. */
-const maybe = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined)
 
 const metadataSchema = z.object({
   id_str: z.string(),

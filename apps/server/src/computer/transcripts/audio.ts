@@ -17,7 +17,7 @@ export type PrepareAudio = (
   signal: AbortSignal,
 ) => Promise<{ samples: Int16Array }>
 
-export function audioPreparer(mediaFetch = fetch, convert = toWav): PrepareAudio {
+export function audioPreparer(mediaFetch = fetch): PrepareAudio {
   return async ({ sourceUrl, media }, signal) => {
     const network = { fetch: mediaFetch, signal }
     const source = await findAudio(sourceUrl, media, network)
@@ -29,7 +29,7 @@ export function audioPreparer(mediaFetch = fetch, convert = toWav): PrepareAudio
         const wav = join(folder, `audio-${place}.wav`)
         await downloadAudio(part, download, network)
         try {
-          await convert(download, wav, signal)
+          await toWav(download, wav, signal)
           parts.push(wavSamples(await readFile(wav)))
         } catch (error) {
           if (!(error instanceof NoAudioTrack)) throw error

@@ -23,7 +23,7 @@ export interface JobServices {
   prepareAudio: PrepareAudio
 }
 
-export interface Job {
+interface Job {
   owner: string
   id: string
   signal: AbortSignal

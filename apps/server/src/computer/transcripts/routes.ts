@@ -9,7 +9,7 @@ import type { Transcripts } from './service.ts'
 import type { Translations } from './translations.ts'
 import { connected, type VoiceEngine, voiceWordsOf } from './voice.ts'
 
-export interface TranscriptRoutesOptions {
+interface TranscriptRoutesOptions {
   store: Pick<Store, 'query'>
   voice?: VoiceEngine
   transcripts: Transcripts

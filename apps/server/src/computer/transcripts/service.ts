@@ -16,7 +16,7 @@ import {
 } from './records.ts'
 import { connected, type VoiceEngine } from './voice.ts'
 
-export interface TranscriptsOptions extends JobServices {
+interface TranscriptsOptions extends JobServices {
   store: JobServices['store'] & Pick<Store, 'list' | 'listByAgent' | 'scanByStatus' | 'put' | 'remove'>
 }
 

@@ -23,7 +23,7 @@ import {
   identityOf,
 } from './types.ts'
 
-export interface CandidatesOptions {
+interface CandidatesOptions {
   store: Pick<Store, 'get' | 'put'>
   secrets: Secrets
   connections: Pick<Connections, 'captureConfig' | 'installations' | 'cards'>

@@ -25,7 +25,7 @@ import { Installer, installedFolder, isEdited } from './install/installer.ts'
 import { type InspectRequest, inspect, type Surroundings } from './sources/inspect.ts'
 import { type Candidate, EXTENSIONS, type InstalledExtension, identityOf, isEnabledSkill } from './types.ts'
 
-export interface ExtensionsOptions extends Surroundings {
+interface ExtensionsOptions extends Surroundings {
   store: Store
   secrets: Secrets
   connections: Connections

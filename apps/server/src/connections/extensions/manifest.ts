@@ -1,18 +1,18 @@
 import { join } from 'node:path'
 import { z } from 'zod'
 import { parseJson } from '#core/util/json.ts'
+import { maybe } from '#core/util/schema.ts'
 import { readInside } from './tree.ts'
 
-const lenient = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined)
-const members = lenient(z.record(z.string(), z.unknown()))
+const members = maybe(z.record(z.string(), z.unknown()))
 
 const manifestSchema = z.object({
-  name: lenient(z.string()),
-  description: lenient(z.string()),
-  bin: lenient(z.union([z.string(), z.record(z.string(), z.string()).transform((bins) => Object.values(bins)[0])])),
+  name: maybe(z.string()),
+  description: maybe(z.string()),
+  bin: maybe(z.union([z.string(), z.record(z.string(), z.string()).transform((bins) => Object.values(bins)[0])])),
   dependencies: members,
   devDependencies: members,
-  scripts: lenient(z.object({ build: lenient(z.string()) })),
+  scripts: maybe(z.object({ build: maybe(z.string()) })),
 })
 
 /** What is read of a `package.json`. Of several programs, `bin` is the first. */

@@ -11,7 +11,7 @@ import { inspectRequest } from './sources/inspect.ts'
 import { findSources } from './sources/search.ts'
 import type { InstalledExtension } from './types.ts'
 
-export interface ExtensionToolContext extends CardContext, Pick<ToolContext, 'signal' | 'before' | 'ownWords'> {
+interface ExtensionToolContext extends CardContext, Pick<ToolContext, 'signal' | 'before' | 'ownWords'> {
   /** A card waits for the user's keys. The turn or the run should end after this step. */
   onWaiting(card: PublicCard, candidateId: string): void | Promise<void>
 }

@@ -9,7 +9,7 @@ import type { McpEntry } from '../mcp/config/entries.ts'
 export const EXTENSIONS = 'installed-extensions'
 
 export const EXTENSION_KINDS = ['mcp', 'skill'] as const
-export type ExtensionKind = (typeof EXTENSION_KINDS)[number]
+type ExtensionKind = (typeof EXTENSION_KINDS)[number]
 
 interface Described {
   name: string

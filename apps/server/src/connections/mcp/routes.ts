@@ -5,7 +5,7 @@ import type { AppEnv } from '#core/http/env.ts'
 import type { Connections } from './service/connections.ts'
 import { connectionInput, connectOptions } from './service/input.ts'
 
-export interface ConnectionRouteServices {
+interface ConnectionRouteServices {
   connections: Connections
   /** A server that belongs to an extension is switched together with it. */
   extensions: {

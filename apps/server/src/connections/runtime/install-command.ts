@@ -9,7 +9,7 @@ import { endGroup, OWN_GROUP } from '#core/util/process-group.ts'
 import { messageOf, tail } from '#core/util/text.ts'
 import { childEnvironment } from './environment.ts'
 
-export interface InstallOptions {
+interface InstallOptions {
   cwd?: string
   /** Laid over `childEnvironment()`. */
   env?: Record<string, string>

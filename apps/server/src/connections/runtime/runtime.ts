@@ -3,7 +3,7 @@ import { delimiter, isAbsolute, join } from 'node:path'
 import type { Environment } from '#core/env-file.ts'
 import { type ChildEnvironment, childEnvironment } from './environment.ts'
 
-export interface NodeInstallation {
+interface NodeInstallation {
   node: string
   npm: string
   npx: string

@@ -22,7 +22,7 @@ import {
   type SkillText,
 } from './types.ts'
 
-export interface PackageSkillsOptions {
+interface PackageSkillsOptions {
   store: Pick<Store, 'cleanRecord'>
   authored: SkillStore & Pick<FileSkills, 'scrub'>
   extensions: Pick<Extensions, 'list' | 'prepareSkill' | 'editSkill' | 'scrubSkills' | 'remove'>
@@ -31,7 +31,7 @@ export interface PackageSkillsOptions {
 }
 
 /** Of a package it has either a copy, or the reason why there is none. */
-export interface PreparedSkill extends Skill {
+interface PreparedSkill extends Skill {
   copy?: ExecutionCopy
   executionUnavailable?: string
 }
@@ -64,7 +64,7 @@ export class PackageSkills implements SkillStore {
   }
 
   /** `get`, and for a package a fresh copy on the user's computer, in which its scripts can run. */
-  async prepare(owner: string, id: string, options: CopyOptions = {}): Promise<PreparedSkill | undefined> {
+  async prepare(owner: string, id: string, options: CopyOptions): Promise<PreparedSkill | undefined> {
     const { extensions, computer, config } = this.#options
     const skill = await this.get(owner, id)
     if (!skill || !isPackageId(skill.id)) return skill

@@ -39,7 +39,7 @@ const connectionSchema = z.object({
 type ModelSource = z.output<typeof modelSource>
 type VorlixConnection = z.output<typeof connectionSchema>
 
-export interface VorlixStatus {
+interface VorlixStatus {
   source: ModelSource
   connected: boolean
   connecting: boolean
@@ -54,7 +54,7 @@ export interface VorlixStatus {
   creditsUrl: string
 }
 
-export interface VorlixOptions {
+interface VorlixOptions {
   store: Pick<Store, 'get' | 'put'>
   secrets: Secrets
   /** The owner's own models. */

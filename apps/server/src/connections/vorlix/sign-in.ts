@@ -8,7 +8,7 @@ import { sameSecret } from '#core/util/hash.ts'
 import { type CallbackReply, type CallbackRequest, listenForCallback, resultPage } from '../callback.ts'
 import { exchangeCode, type Gateway } from './protocol.ts'
 
-export interface SignInOptions {
+interface SignInOptions {
   gateway: Gateway
   lifetimeMs: number
   /** Makes the key the one in use, unless the flow ends first: then it fails, and leaves things as they were. */

@@ -1,9 +1,9 @@
 import { get } from 'node:http'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { SettingsModelResolver } from '#chat/models/registry.ts'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { gatewayStandIn } from '../../../test/gateway.ts'
+import { testModels } from '../../../test/models.ts'
 import { emptySecrets } from '../../../test/secrets.ts'
 import { recoveryFor, VORLIX_MODEL, vorlixFetch } from './protocol.ts'
 import { Vorlix } from './service.ts'
@@ -13,7 +13,7 @@ const refusal = (action: string) => new Response('no', { status: 402, headers: {
 async function setUp({ host = '127.0.0.1', flowMs }: { host?: string; flowMs?: number } = {}) {
   const [gateway, { store, secrets }] = [await gatewayStandIn(), await emptySecrets()]
   const config = { host, vorlixOrigin: gateway.origin, vorlixApp: 'https://app.example' }
-  const custom = new SettingsModelResolver({ store, env: () => ({ MODEL: 'openai/own', OPENAI_API_KEY: 'k' }) })
+  const custom = testModels(store, { MODEL: 'openai/own', OPENAI_API_KEY: 'k' }, secrets)
   const vorlix = new Vorlix({ store, secrets, custom, config, flowMs })
   onTestFinished(() => vorlix.close())
 

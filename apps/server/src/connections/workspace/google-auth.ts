@@ -16,7 +16,7 @@ import { discardBody } from '#core/util/response.ts'
 import { SingleFlights } from '#core/util/single-flight.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 
-export interface GoogleTokens {
+interface GoogleTokens {
   /** New with every successful sign-in. Whatever is prepared for an account is bound to it. */
   connectionId: string
   accessToken: string
@@ -79,7 +79,7 @@ export class GoogleAuth {
     this.#config = config
   }
 
-  configured(): boolean {
+  #configured(): boolean {
     const { googleClientId, googleClientSecret, encryptionKey } = this.#config
     return Boolean(googleClientId && googleClientSecret && encryptionKey)
   }
@@ -91,7 +91,7 @@ export class GoogleAuth {
 
   /** Yields the consent page. The present account goes on working meanwhile; an earlier sign-in can't finish. */
   async connect(owner: string, write: boolean): Promise<{ url: string }> {
-    if (!this.configured()) throw new AppError(texts.googleNotConfigured, 503)
+    if (!this.#configured()) throw new AppError(texts.googleNotConfigured, 503)
     const state = randomBytes(32).toString('base64url')
     const verifier = randomBytes(48).toString('base64url')
     const { generation, previous } = await this.#rotateGeneration(owner)

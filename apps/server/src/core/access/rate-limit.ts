@@ -3,7 +3,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { AppError } from '../errors.ts'
 import type { AppEnv } from '../http/env.ts'
 
-export interface RateLimitOptions {
+interface RateLimitOptions {
   windowMs?: number
   maxRequests?: number
   /** A table this full refuses new keys until a window ends. */

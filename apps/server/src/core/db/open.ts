@@ -18,7 +18,7 @@ export interface StoreOptions {
  * Opens the database and brings its schema up to date. When that fails, the database is closed again.
  * The embedded engine doesn't lock its folder: the host holds `lockDataFolder` first.
  */
-export async function createStore(options: StoreOptions = {}): Promise<Store> {
+export async function createStore(options: StoreOptions): Promise<Store> {
   const db = await openDatabase(options)
   try {
     await migrate(db)

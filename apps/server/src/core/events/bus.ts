@@ -4,7 +4,7 @@
  */
 import { backgroundFailure } from '../log/index.ts'
 
-export interface EventPayloads {
+interface EventPayloads {
   'proactive.message': { threadId: string; agentId: string; messageId: string; taskIds: readonly string[] }
   'run.started': { threadId: string; runId: string; agentId: string }
   'run.finished': { threadId: string; runId: string; agentId: string }
@@ -50,7 +50,7 @@ export interface BusEvent {
   at: string
 }
 
-export type BusListener = (event: BusEvent) => void
+type BusListener = (event: BusEvent) => void
 
 export interface EventBus {
   /** Every listener of the owner has the event when this returns. Never throws. */

@@ -17,7 +17,7 @@ export const DATABASE_FOLDER = 'postgres'
 export const DUMP_ENTRY = 'postgres.tar.gz'
 export const MANIFEST_ENTRY = 'manifest.json'
 
-export interface ExportResult {
+interface ExportResult {
   path: string
   bytes: number
   /** The names of the entries, in order. */

@@ -6,7 +6,7 @@ import { readJson } from '../http/body.ts'
 import type { AppEnv } from '../http/env.ts'
 import { exportData } from './export-data.ts'
 
-export interface ExportRoutesOptions {
+interface ExportRoutesOptions {
   config: Pick<ServerConfig, 'dataDir'>
   store: Pick<Store, 'dump'>
 }

@@ -42,7 +42,7 @@ export class ZipWriter {
   async add(name: string, source: Source, time: Date): Promise<void> {
     if (this.#names.length >= MAX_ENTRIES) throw tooLarge()
     const entry: ZipEntry = { name, crc: 0, compressedSize: 0, size: 0, offset: this.#offset }
-    await this.write(Buffer.concat([u32(LOCAL_HEADER.signature), sharedFields(entry, time), Buffer.from(name)]))
+    await this.#write(Buffer.concat([u32(LOCAL_HEADER.signature), sharedFields(entry, time), Buffer.from(name)]))
 
     await pipeline(
       async function* () {
@@ -57,12 +57,12 @@ export class ZipWriter {
       async (compressed: AsyncIterable<Buffer>) => {
         for await (const chunk of compressed) {
           entry.compressedSize += chunk.length
-          await this.write(chunk)
+          await this.#write(chunk)
         }
       },
     )
 
-    await this.write(u32(DATA_DESCRIPTOR.signature, entry.crc, entry.compressedSize, entry.size))
+    await this.#write(u32(DATA_DESCRIPTOR.signature, entry.crc, entry.compressedSize, entry.size))
     this.#central.push(directoryEntry(entry, time))
     this.#names.push(name)
   }
@@ -72,11 +72,11 @@ export class ZipWriter {
     const directory = Buffer.concat(this.#central)
     const count = this.#central.length
     const end = [u32(END_RECORD.signature), u16(0, 0, count, count), u32(directory.length, this.#offset), u16(0)]
-    await this.write(Buffer.concat([directory, ...end]))
+    await this.#write(Buffer.concat([directory, ...end]))
     return this.#offset
   }
 
-  async write(bytes: Uint8Array): Promise<void> {
+  async #write(bytes: Uint8Array): Promise<void> {
     if (this.#offset + bytes.length > MAX_ARCHIVE_BYTES) throw tooLarge()
     // Unlike `write`, this goes on until every byte is out.
     await this.#file.appendFile(bytes)

@@ -30,7 +30,7 @@ export interface FileRecord {
   parentId?: string
 }
 
-export interface ImportOptions {
+interface ImportOptions {
   parentId?: string
   /** Imports with one key yield one file, the first, also when they run at once. */
   key?: string

@@ -35,12 +35,12 @@ export class FileLog {
   write(entry: object): void {
     const line = `${JSON.stringify(redact(entry))}\n`
     const bytes = Buffer.byteLength(line)
-    if (this.#size > 0 && this.#size + bytes > this.#maxBytes) this.rotate()
+    if (this.#size > 0 && this.#size + bytes > this.#maxBytes) this.#rotate()
     appendFileSync(this.path, line, { mode: 0o600 })
     this.#size += bytes
   }
 
-  rotate(): void {
+  #rotate(): void {
     const generation = (n: number) => (n === 0 ? this.path : `${this.path}.${n}`)
     rmSync(generation(this.#keep), { force: true })
     for (let n = this.#keep - 1; n >= 0; n--) {

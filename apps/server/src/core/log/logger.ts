@@ -2,7 +2,7 @@ import { head } from '../util/text.ts'
 import { FileLog } from './file-log.ts'
 import { redact, redactText } from './redact.ts'
 
-export type LogLevel = 'info' | 'warn' | 'error'
+type LogLevel = 'info' | 'warn' | 'error'
 
 const MAX_MESSAGE_LENGTH = 500
 const MAX_CAUSES = 8

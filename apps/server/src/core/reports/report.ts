@@ -14,7 +14,7 @@ export interface ReportSources {
   models: { settings(owner: string): Promise<{ profiles: { id: string; model: string }[] }> }
 }
 
-export interface Complaint {
+interface Complaint {
   description: string
   screenshot?: string
   threadId?: string

@@ -1,10 +1,10 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, it, vi } from 'vitest'
-import { SettingsModelResolver } from '#chat/models/registry.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { testConfig } from '../../../test/config.ts'
 import { emptyStore } from '../../../test/database.ts'
+import { testModels } from '../../../test/models.ts'
 import { mountRoutes } from '../../../test/routes.ts'
 import { reportDelivery, type ServerConfig } from '../config.ts'
 import { jsonb } from '../db/store.ts'
@@ -18,7 +18,7 @@ const day = (n: number) => new Date(Date.UTC(2026, 0, n)).toISOString()
 async function setUp(overrides: Partial<ServerConfig> = {}) {
   const store = await emptyStore()
   const config = testConfig(overrides)
-  const models = new SettingsModelResolver({ store, env: () => ({ MODEL: 'openai/gpt-test' }) })
+  const models = testModels(store, { MODEL: 'openai/gpt-test' })
   const routes = reportRoutes({ store, config, models })
   const endpoint = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => Response.json({ id: 'R-1' }))
 

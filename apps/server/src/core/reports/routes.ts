@@ -9,7 +9,7 @@ import { rememberSecret } from '../log/index.ts'
 import { parseJson } from '../util/json.ts'
 import { collectReport, type ReportSources } from './report.ts'
 
-export interface ReportRoutesOptions extends ReportSources {
+interface ReportRoutesOptions extends ReportSources {
   config: ReportSources['config'] & Pick<ServerConfig, 'reports'>
 }
 

@@ -1,4 +1,5 @@
 import { MIN_SECRET_LENGTH } from '../log/index.ts'
+import { isPlainObject } from '../util/json.ts'
 import { escapePattern } from '../util/pattern.ts'
 import { labelledReferenceTo, REFERENCE } from './notation.ts'
 
@@ -75,10 +76,4 @@ function walk(value: unknown, replace: Replace): unknown {
     typeof member === 'string' && STRUCTURAL_MEMBER.test(key) ? member : walk(member, replace),
   ])
   return members.every(([key, member]) => Object.is(member, value[key])) ? value : Object.fromEntries(members)
-}
-
-function isPlainObject(value: unknown): value is Record<string, unknown> {
-  if (typeof value !== 'object' || value === null) return false
-  const prototype = Object.getPrototypeOf(value)
-  return prototype === Object.prototype || prototype === null
 }

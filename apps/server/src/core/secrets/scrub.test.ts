@@ -1,6 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { scrubAgents } from '#chat/agents/scrub.ts'
 import { Threads } from '#chat/threads/store.ts'
 import { hasPostgres, newPostgresDatabase } from '../../../test/database.ts'
+import { memoryBench } from '../../../test/memory.ts'
 import { emptySecrets } from '../../../test/secrets.ts'
 import { SCRUBS } from '../../composition/scrubs.ts'
 import { createStore } from '../db/open.ts'
@@ -8,7 +10,7 @@ import { jsonb, type Store } from '../db/store.ts'
 import { writeSettingsDocument } from '../settings/documents.ts'
 import { settlesWithin } from '../util/abort.ts'
 import { labelledReferenceTo } from './notation.ts'
-import { scrubCredentialHistory } from './scrub.ts'
+import { type Scrub, scrubCredentialHistory } from './scrub.ts'
 
 const VALUE = 'typed-before-it-was-saved'
 const SAVED = labelledReferenceTo('MCP_A')
@@ -114,4 +116,21 @@ test.skipIf(!hasPostgres)('on a PostgreSQL server, a scrub and a running turn do
   }
   await scrubCredentialHistory(interrupted, 'ann', { sanitize: (_owner, value) => value }, SCRUBS)
   await expect(replaced).resolves.toBeUndefined()
+})
+
+test.skipIf(!hasPostgres)('nor do a scrub and the deletion of an agent that has no thread', async () => {
+  const store = await createStore({ databaseUrl: await newPostgresDatabase() })
+  onTestFinished(() => store.close())
+  const { agents, addAgent } = await memoryBench(store)
+  await addAgent('lin')
+  await store.put('ann', 'goals', { id: 'goal', agentId: 'lin' })
+
+  let deleted: Promise<void> | undefined
+  const deleteMeanwhile: Scrub = async () => {
+    deleted = store.transaction((query) => agents.removeIn(query, 'ann', 'lin'))
+    await settlesWithin(deleted, 200)
+  }
+  const scrubs = SCRUBS.toSpliced(SCRUBS.indexOf(scrubAgents) + 1, 0, deleteMeanwhile)
+  await scrubCredentialHistory(store, 'ann', { sanitize: (_owner, value) => value }, scrubs)
+  await expect(deleted).resolves.toBeUndefined()
 })

@@ -18,7 +18,7 @@ export interface SavedSecret {
   value: string
 }
 
-export interface SecretsOptions {
+interface SecretsOptions {
   store: Pick<Store, 'query'>
   encryptionKey?: string
   keychain?: Keychain
@@ -45,7 +45,7 @@ export class Secrets {
     )
     const [row] = rows
     if (!row) return undefined
-    return row.ciphertext === null ? keychain?.get(accountOf(owner, name)) : decryptSecret(row.ciphertext, this.key())
+    return row.ciphertext === null ? keychain?.get(accountOf(owner, name)) : decryptSecret(row.ciphertext, this.#key())
   }
 
   async set(owner: string, name: string, value: string): Promise<void> {
@@ -54,7 +54,7 @@ export class Secrets {
     await store.query(
       `insert into secrets (owner, name, ciphertext) values ($1, $2, $3)
        on conflict (owner, name) do update set ciphertext = excluded.ciphertext, updated_at = now()`,
-      [owner, name, keychain ? null : encryptSecret(value, this.key())],
+      [owner, name, keychain ? null : encryptSecret(value, this.#key())],
     )
     for (const listener of this.#listeners) listener(owner, { name, value })
   }
@@ -88,7 +88,7 @@ export class Secrets {
   }
 
   /** Fails with 503 when there is none, as in sample mode. */
-  key(): string {
+  #key(): string {
     const { encryptionKey } = this.#options
     if (!encryptionKey) throw new AppError(zhCN.settings.noEncryptionKey, 503)
     return encryptionKey

@@ -21,6 +21,14 @@ it("replaces a module's document whole, for its owner alone", async () => {
   expect((await other.call('GET', '/api/settings/voice')).body).toEqual({})
 })
 
+it('keeps no saved credential in a document', async () => {
+  const store = await emptyStore()
+  store.setRecordRedactor((_owner, value) => JSON.parse(JSON.stringify(value).replace('hunter2', 'SAVED')))
+  const { call } = mountRoutes('/api', settingsRoutes({ config: {}, store }))
+  await call('PUT', '/api/settings/notes', { draft: 'hunter2' })
+  expect((await call('GET', '/api/settings/notes')).body).toEqual({ draft: 'SAVED' })
+})
+
 it.each([
   ['models', zhCN.settings.modelsElsewhere],
   ['Voice', zhCN.settings.badModule],

@@ -9,9 +9,9 @@ import type { AppEnv } from '../http/env.ts'
 import { backgroundFailure } from '../log/index.ts'
 import { MODELS_MODULE, readSettingsDocument, writeSettingsDocument } from './documents.ts'
 
-export interface SettingsRoutesOptions {
+interface SettingsRoutesOptions {
   config: Pick<ServerConfig, 'appVersion'>
-  store: Pick<Store, 'query'>
+  store: Pick<Store, 'query' | 'cleanRecord'>
 }
 
 const MODULE_NAME = /^[a-z][a-z0-9-]{0,39}$/
@@ -30,10 +30,11 @@ export function settingsRoutes({ config, store }: SettingsRoutesOptions): Hono<A
     })
     .put('/settings/:module', async (c) => {
       const module = checkedModule(c.req.param('module'))
-      const document = await readJson(c, documentSchema)
-      if (JSON.stringify(document).length > MAX_DOCUMENT_LENGTH) throw new AppError(zhCN.settings.tooLarge, 413)
+      const given = await readJson(c, documentSchema)
+      if (JSON.stringify(given).length > MAX_DOCUMENT_LENGTH) throw new AppError(zhCN.settings.tooLarge, 413)
 
       const { owner } = c.var
+      const document = store.cleanRecord(owner, given)
       const registers = module === 'account' && isNewAccount(document, await readSettingsDocument(store, owner, module))
       await writeSettingsDocument(store, owner, module, document)
       if (registers) register(document, config.appVersion).catch((error) => backgroundFailure('app register', error))

@@ -2,7 +2,7 @@
 import { isRecord, parseJson } from '../util/json.ts'
 
 /** A provider's usage object, reduced to its numbers. */
-export interface RawUsage {
+interface RawUsage {
   [name: string]: number | RawUsage
 }
 

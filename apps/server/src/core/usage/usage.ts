@@ -9,7 +9,7 @@ export const MODEL_CALL_USAGE = 'model-call-usage'
 
 const DEFAULT_LIMIT = 500
 
-export interface RunIdentity {
+interface RunIdentity {
   /** Work on behalf of a run has that run's id with ":summary", ":memory", ":lessons" or ":consolidate". */
   runId: string
   agentId: string
@@ -22,11 +22,11 @@ export interface RunUsage extends RunIdentity, UsageReport {
   pricePerMTokens?: { in: number; out: number }
 }
 
-export interface ModelCallRecord extends ModelCallRow, RunIdentity {
+interface ModelCallRecord extends ModelCallRow, RunIdentity {
   id: string
 }
 
-export interface RunTotals extends RunIdentity, TokenCounts {
+interface RunTotals extends RunIdentity, TokenCounts {
   costEstimate: number | null
   createdAt: string
 }
@@ -73,7 +73,7 @@ export class Usage {
 
   /** A report without call rows is a run's only one: a second changes nothing. */
   async record(owner: string, usage: RunUsage): Promise<void> {
-    if (usage.modelCalls) return this.recordCalls(owner, usage)
+    if (usage.modelCalls) return this.#recordCalls(owner, usage)
     await insertRun(this.#store.query, owner, usage, usage, costOf(usage, usage.pricePerMTokens))
   }
 
@@ -81,7 +81,7 @@ export class Usage {
    * An attempt may be reported any number of times: the run's totals move by the difference to its stored record.
    * A run id that belongs to another owner is left alone.
    */
-  recordCalls(owner: string, usage: RunUsage): Promise<void> {
+  #recordCalls(owner: string, usage: RunUsage): Promise<void> {
     const record = async (query: Query) => {
       await insertRun(query, owner, usage, { promptTokens: 0, completionTokens: 0 }, null)
       const { rows } = await query<Tally>(

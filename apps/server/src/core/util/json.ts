@@ -2,6 +2,11 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
+/** Not an instance of a class, so that a copy of its members is a copy of it. */
+export function isPlainObject(value: unknown): value is Record<string, unknown> {
+  return isRecord(value) && [Object.prototype, null].includes(Object.getPrototypeOf(value))
+}
+
 /** The value of a JSON text, or `undefined` when it is none. */
 export function parseJson(text: string): unknown {
   try {

@@ -1,6 +1,7 @@
 /** Model settings, and what the model loop adds to tool results. */
 export const models = {
   badStatePatch: (detail: string) => `状态补丁没有应用：${detail}。请先看当前状态，只改已有的路径，或用 add 新建。`,
+  stateTooLarge: '状态太大，没有更新。请只在状态里放页面要用的少量数据。',
   notConfigured: '还没有配置模型。请在设置里添加一个模型档案，或在 .env 里设置 MODEL。',
   missingKey: (profile: string, keyRef: string) =>
     `模型档案「${profile}」没有可用的 API key（${keyRef}）。请在设置里填写 key 后再试。`,

@@ -10,7 +10,7 @@ export interface Agenda extends Pick<Facts, 'checks' | 'episodes' | 'records'> {
   recentTaskIds: string[]
 }
 
-export interface Stock {
+interface Stock {
   agentId: string
   /** The agent's own scope, newest first. */
   live: readonly StoredMemory[]

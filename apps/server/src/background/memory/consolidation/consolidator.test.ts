@@ -60,6 +60,28 @@ describe('a run', () => {
     expect(complete).toHaveBeenCalledTimes(1)
   })
 
+  test('is not begun for an agent that is deleted while its agenda is read', async () => {
+    const { store, agents, addAgent, learn, complete, consolidator, context } = await setUp()
+    await addAgent('lin')
+    await learn(GUESS, { agentId: 'lin' })
+    const agent = () => store.transaction((query) => agents.removeIn(query, owner, 'lin')).then(context.agent)
+    await consolidator.nightly({ ...context, agent })
+    expect(await consolidator.list(owner)).toEqual([])
+    expect(complete).not.toHaveBeenCalled()
+  })
+
+  test('lets other work in while it reads a week of tasks, and ends there at a stop', async () => {
+    const { store, clock, consolidator, context } = await setUp()
+    clock.time = new Date(2020, 0, 1, 3)
+    for (const id of ['a', 'b', 'c']) await store.put(owner, 'task-lessons', { id, taskId: id })
+    const task = vi.fn(() => {
+      setImmediate(() => void consolidator.stop())
+      return context.task()
+    })
+    await consolidator.nightly({ ...context, task })
+    expect(task).toHaveBeenCalledTimes(1)
+  })
+
   const added = { content: '下单前先看余票', basis: '总是如此', taskId: 'task', evidence: '重新查询' }
 
   test.each<[string, (id: string) => object, string, string[]]>([

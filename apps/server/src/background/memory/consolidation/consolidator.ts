@@ -3,6 +3,7 @@
  * tasks show to be missing, and merges its episodes. Every run is recorded, and can be undone.
  */
 
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { agentScope } from '#chat/agents/profile.ts'
 import type { Agents } from '#chat/agents/registry.ts'
 import type { Store } from '#core/db/store.ts'
@@ -29,7 +30,7 @@ import {
 } from './changes.ts'
 import { type Plan, planOf } from './plan.ts'
 
-export interface ConsolidatorServices extends AskServices {
+interface ConsolidatorServices extends AskServices {
   store: Pick<Store, 'query' | 'transaction' | 'cleanRecord' | 'insertIfAbsent' | 'list' | 'listByAgent'>
   agents: Pick<Agents, 'holding'>
   now?(): Date
@@ -135,8 +136,11 @@ export class MemoryConsolidator {
       [new Date(this.#now().getTime() - RECENT_TASKS_MS)],
     )
     for (const { owner, taskId } of learnedFrom.rows) {
+      if (this.#stopped.signal.aborted) break
       const task = await findTask(owner, taskId)
       if (task) visitOf(owner, task.agentId).tasks.push(task)
+      // The embedded engine answers without ever letting a timer or a request in.
+      await nextTurn()
     }
     return [...visits.values()]
   }

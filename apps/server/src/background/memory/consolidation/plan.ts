@@ -14,7 +14,7 @@ export interface Plan {
   retire: (Seen & { into?: string; reason: string })[]
 }
 
-export interface NewMemory {
+interface NewMemory {
   key: string
   kind: 'lesson' | 'episode'
   content: string

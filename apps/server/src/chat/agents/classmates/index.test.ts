@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { DEFAULT_OWNER as OWNER } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { classroom, PARENT, RECEIVER, until } from '../../../../test/classmates.ts'
+import { type Classroom, classroom, PARENT, RECEIVER, until } from '../../../../test/classmates.ts'
 import { saying, scripted, text, toolCall, untilStopped } from '../../../../test/threads.ts'
 import type { ChatMessage } from '../../messages/types.ts'
 import { runTitle } from './names.ts'
@@ -43,6 +43,19 @@ test('the sender gets a receipt, and the roster says who is doing what', async (
   expect(classmates.running(OWNER, PARENT.agentId)).toEqual([{ runId: id, threadId: 't', agentId: RECEIVER }])
   expect(classmates.running(OWNER, RECEIVER)).toEqual([])
   await stop()
+})
+
+test('under one key work is handed on once, also by a turn that is resumed after a restart', async () => {
+  const work = { agentId: RECEIVER, message: '寄信', key: 'k' }
+  const first = await classroom([saying('寄了')])
+  const hand = ({ classmates }: Classroom) => classmates.dispatch(OWNER, PARENT, work)
+  const [receipt, again] = await Promise.all([hand(first), hand(first)])
+  await first.outcome()
+  first.shutDown()
+
+  const restarted = await classroom([], { store: first.store })
+  expect([again, await hand(restarted)]).toEqual([receipt, receipt])
+  expect([first.makeAgent.mock.calls.length, restarted.makeAgent.mock.calls.length]).toEqual([1, 0])
 })
 
 test('pages hear of each step once, and of nothing else in the hidden thread', async () => {

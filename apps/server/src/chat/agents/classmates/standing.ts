@@ -25,7 +25,7 @@ export interface Result {
 
 export type Ending = Result | { status: 'stopped' }
 
-export type Standing =
+type Standing =
   | Ending
   /** An action awaits the user's review, or is being carried out; or the user has a service to connect. */
   | { status: 'deciding' }

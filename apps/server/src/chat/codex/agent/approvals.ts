@@ -10,7 +10,7 @@ import { itemKey } from '../protocol.ts'
 import { COMMAND_TOOL } from './narrator.ts'
 import type { RunScope } from './scope.ts'
 
-export interface CommandQuestion {
+interface CommandQuestion {
   itemId: string
   command: string
   cwd: string
@@ -40,7 +40,7 @@ export class Approvals {
   /** Holds Codex back while actions that our tools proposed in this chat turn are open. Answers how many there were. */
   async awaitToolApprovals(): Promise<number> {
     const { options, progress } = this.#scope
-    if (!options.native || options.native.taskId) return 0
+    if (options.native.taskId) return 0
     this.#listing ??= this.#openToolActions().finally(() => {
       this.#listing = undefined
     })
@@ -65,7 +65,7 @@ export class Approvals {
       narrator.waiting(itemId, action)
     } catch (error) {
       // A task that another call has just made wait takes no second card. That is no failure of its run.
-      if (options.shouldContinue?.() !== false) throw error
+      if (options.shouldContinue()) throw error
     }
     stopSoon()
     return zhCN.tasks.stopActing

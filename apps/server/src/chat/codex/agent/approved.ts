@@ -7,7 +7,7 @@ import type { Permit } from '../permit.ts'
 import { type Item, itemFailed, itemKey } from '../protocol.ts'
 import type { CodexServices } from '../runtime.ts'
 
-export interface ApprovedCommand {
+interface ApprovedCommand {
   permit: Permit
   actionId: string
   nativeItemId: string

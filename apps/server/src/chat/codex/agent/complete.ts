@@ -4,7 +4,7 @@ import type { CodexModel } from '../../models/profile.ts'
 import { threadAnswerSchema, turnFailure } from '../protocol.ts'
 import { CodexTurn } from '../turn.ts'
 
-export interface CodexCompleteOptions {
+interface CodexCompleteOptions {
   system: string
   prompt: string
   /** Lets Codex use its own web search. */
@@ -19,7 +19,7 @@ export interface CodexCompleteOptions {
  */
 export async function codexComplete(model: CodexModel, options: CodexCompleteOptions): Promise<string> {
   const { codex } = model
-  const redact = (text: string) => model.redactCredentials?.(text) ?? text
+  const { redactCredentials: redact } = model
   const cwd = codex.workspace()
   const client = await codex.client(cwd, options.signal)
   const lost = new AbortController()

@@ -2,6 +2,7 @@ import { mkdirSync, symlinkSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { test as anyTest, expect } from 'vitest'
 import { codexPolicy } from '#computer/host/codex-policy.ts'
+import { DEFAULT_AGENT, DEFAULT_OWNER } from '#core/identity.ts'
 import { settlesWithin } from '#core/util/abort.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { forever, type StandInTurn } from '../../../../test/codex.ts'
@@ -9,6 +10,8 @@ import { codexBench } from '../../../../test/codex-bench.ts'
 import { temporaryFolder, testConfig } from '../../../../test/config.ts'
 import { MAC_PROGRAMS } from '../../../../test/mac/index.ts'
 import { lacks } from '../../../../test/programs.ts'
+import type { Confirm } from '../../engine/confirm.ts'
+import { Denial } from './host-access.ts'
 
 // Codex reaches our safety check through curl.
 const test = anyTest.skipIf(lacks('curl'))
@@ -26,8 +29,12 @@ async function request(turn: StandInTurn, kind: 'commandExecution' | 'fileChange
   return Object(result).decision
 }
 
-/** Without a native context nobody can be asked, so what needs consent is denied with the reason for asking. */
-const ALONE = { native: undefined }
+/** In place of a card: what needs consent is denied at once, with the reason for asking. */
+const confirm: Confirm = async ({ data }) => {
+  throw new Denial(`asks: ${'reason' in data && data.reason}`)
+}
+const NO_CARDS = { native: { owner: DEFAULT_OWNER, agentId: DEFAULT_AGENT, confirm } }
+const asks = (why: string) => denied(`asks: ${zhCN.computerHost.confirmApproval(why)}`)
 
 test('commands are judged by the policy and by the paths that they name', async () => {
   const { chat, home } = await codexBench()
@@ -36,7 +43,7 @@ test('commands are judged by the policy and by the paths that they name', async 
   const cases: [string, object][] = [
     ['ls /usr ./new/file >/dev/null https://a.invalid/../../app/data', ALLOWED],
     ['csrutil disable', denied(zhCN.policy.sip)],
-    ['mas purchase 1', denied(zhCN.policy.payment)],
+    ['mas purchase 1', asks(zhCN.policy.payment)],
     ['cat ~/Library/Keychains/login', denied(protectedPath(`${home}/Library/Keychains/login`))],
     ['cat link/login', denied(protectedPath(`${home}/link/login`))],
     ['cat "$HOME/app/data/a key"', denied(protectedPath(`${home}/app/data/a key`))],
@@ -60,7 +67,7 @@ test('commands are judged by the policy and by the paths that they name', async 
     expect(await use(turn, 'update_plan', {})).toEqual(ALLOWED)
     expect(await turn.askToRun('ls', 'same')).toEqual(ALLOWED)
     expect(await turn.askToRun('csrutil disable', 'same')).toEqual(denied(zhCN.policy.sip))
-  }, ALONE).done
+  }, NO_CARDS).done
   expect(failure).toBeUndefined()
 })
 
@@ -78,7 +85,7 @@ test('a removal runs only as a move to the Trash', async () => {
     })
     expect(await request(turn, 'commandExecution', { itemId: 'c1', command: `sh -c "${trashed}"` })).toBe('accept')
     expect(await request(turn, 'commandExecution', { itemId: 'c2', command: ['rm', 'a'] })).toBe('decline')
-  }, ALONE).succeeded()
+  }, NO_CARDS).succeeded()
 })
 
 test('the computer service’s own decision refuses a folder and words the move to the Trash', async () => {
@@ -108,7 +115,7 @@ test('patches stay inside the roots and away from what is protected', async () =
   await chat(async (turn) => {
     for (const [command, expected] of cases)
       expect(await use(turn, 'apply_patch', { command }), command).toEqual(expected)
-  }, ALONE).succeeded()
+  }, NO_CARDS).succeeded()
 })
 
 test('Codex’s own approval requests get the same policy', async () => {
@@ -134,7 +141,7 @@ test('Codex’s own approval requests get the same policy', async () => {
       action: 'accept',
       content: {},
     })
-  }, ALONE).succeeded()
+  }, NO_CARDS).succeeded()
 })
 
 test.each([

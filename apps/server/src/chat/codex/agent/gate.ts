@@ -4,14 +4,15 @@
  */
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
+import { maybe } from '#core/util/schema.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { commandSchema, maybe } from '../protocol.ts'
+import { commandSchema } from '../protocol.ts'
 import type { Approvals } from './approvals.ts'
 import { Denial, hostAccess } from './host-access.ts'
 import { type FileChange, patchOfChanges, ruleOnChanges, ruleOnCommand } from './rules.ts'
 import type { RunScope } from './scope.ts'
 
-export interface ToolUse {
+interface ToolUse {
   itemId: string | undefined
   /** A command line, or the text of a patch. */
   command: string
@@ -24,7 +25,7 @@ export interface ToolUse {
   requested?: boolean
 }
 
-export type Decision = { allowed: true; run?: string } | { allowed: false; reason: string }
+type Decision = { allowed: true; run?: string } | { allowed: false; reason: string }
 
 const changesSchema = z.union([
   z
@@ -95,7 +96,6 @@ export class Gate {
 
       // A removal that can't be turned into a move to the Trash is for good, so the user is asked.
       const why = ruling.verdict === 'confirm' ? ruling.reason : zhCN.policy.complexRemove
-      if (!options.native) return { allowed: false, reason: why }
       const question = { itemId, command, cwd: ruling.cwd, reason: zhCN.computerHost.confirmApproval(why) }
       const refusal = await this.#approvals.refusalOf(options.native, question)
       return refusal === undefined ? { allowed: true } : { allowed: false, reason: refusal }

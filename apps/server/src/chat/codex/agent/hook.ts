@@ -1,12 +1,13 @@
 /** The policy hook: Codex posts to it before every use of a tool, and when it wants to end its turn. */
 import { z } from 'zod'
-import { commandSchema, maybe } from '../protocol.ts'
+import { maybe } from '#core/util/schema.ts'
+import { commandSchema } from '../protocol.ts'
 import type { Approvals } from './approvals.ts'
 import type { Gate } from './gate.ts'
 import { changesOfPatch } from './rules.ts'
 import type { RunScope } from './scope.ts'
 
-export interface HookServices extends Pick<RunScope, 'signal' | 'options'> {
+interface HookServices extends Pick<RunScope, 'signal' | 'options'> {
   approvals: Pick<Approvals, 'awaitToolApprovals'>
   gate: Pick<Gate, 'decide'>
 }
@@ -35,7 +36,7 @@ export async function answerHook(services: HookServices, body: string): Promise<
 
 async function beforeToolUse({ signal, options, gate }: HookServices, payload: Payload): Promise<object> {
   if (signal.aborted) return STOPPED
-  if (options.shouldContinue?.() === false) return deny('本轮任务已结束。')
+  if (!options.shouldContinue()) return deny('本轮任务已结束。')
 
   const { tool_name: tool = '', tool_input: input = {}, tool_use_id: itemId, cwd } = payload
   const members = ['command', 'cmd'].filter((name) => input[name])

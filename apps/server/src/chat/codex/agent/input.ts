@@ -5,7 +5,7 @@ import type { LoopOptions } from '../../engine/model-loop/types.ts'
 import { newest, transcript } from '../../history/transcript.ts'
 import { type Content, partText } from '../../messages/content.ts'
 
-export type InputItem = { type: 'text'; text: string } | { type: 'image'; url: string }
+type InputItem = { type: 'text'; text: string } | { type: 'image'; url: string }
 
 const TRANSCRIPT_TOKENS = 32_000
 const EARLIER_MESSAGES = '此前的对话记录：'

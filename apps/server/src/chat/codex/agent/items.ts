@@ -1,5 +1,4 @@
 /** What each of Codex's notifications means for the page, the idle timer, the command records and the approvals. */
-import { DEFAULT_AGENT } from '#core/identity.ts'
 import { maskResult } from '../../engine/model-loop/tool-results.ts'
 import type { CodexCommand } from '../commands.ts'
 import type { Item, Notification } from '../protocol.ts'
@@ -61,7 +60,7 @@ export class Items {
       narrator.announce(id, 'apply_patch', { command, cwd, changes })
     } else if (type === 'commandExecution') {
       narrator.announce(id, COMMAND_TOOL, { command, cwd, changes })
-      const agentId = options.native?.agentId ?? DEFAULT_AGENT
+      const { agentId } = options.native
       this.commands.set(
         id,
         runtime.commands.begin({ owner: session.owner, agentId, client: session.client, turn }, item),

@@ -6,14 +6,14 @@ import { getRequestListener } from '@hono/node-server'
 import { redactText } from '#core/log/index.ts'
 import { messageOf } from '#core/util/text.ts'
 
-export interface LoopbackHandlers {
+interface LoopbackHandlers {
   mcp(request: Request): Promise<Response>
   /** Gets the body as text: curl calls its JSON a form. */
   policy(body: string): Promise<object>
   failed(error: unknown): void
 }
 
-export interface Loopback {
+interface Loopback {
   /** Followed by "/mcp" or "/policy". */
   endpoint: string
   close(): void

@@ -5,7 +5,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { PolicyDecision } from '../host-policy.ts'
 import { Denial, type HostAccess } from './host-access.ts'
 
-export type Ruling =
+type Ruling =
   | { verdict: 'allow' }
   /** Only as `run`, which moves to the Trash what the command would have removed. */
   | { verdict: 'rewrite'; run: string; cwd: string }

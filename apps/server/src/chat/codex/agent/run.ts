@@ -1,5 +1,4 @@
 /** One run, from the thread's session to the last outcome that it owes to an approval. */
-import { once } from 'node:events'
 import { redactText } from '#core/log/index.ts'
 import { abortable, settlesWithin } from '#core/util/abort.ts'
 import { messageOf } from '#core/util/text.ts'
@@ -24,22 +23,15 @@ import { ToolCalls } from './tool-calls.ts'
 /**
  * An agent that hands the turn to Codex. Any failure rejects with a `RunError`; only a stop is silent.
  * However a run ends, its texts and calls are closed, no card of its own still waits, and its usage is reported.
- * A run that the server's shut-down cuts off doesn't settle: its turn stays unfinished, and the next start resumes it.
  */
 export function codexAgent(model: CodexModel, options: LoopOptions): Agent {
   return {
     async run(input, context) {
       let session: CodexSession | undefined
       try {
-        session = await CodexSession.enter(
-          model.codex,
-          options.native?.owner ?? model.owner,
-          input.threadId,
-          context.signal,
-        )
+        session = await CodexSession.enter(model.codex, options.native.owner, input.threadId, context.signal)
         await new CodexRun(model, options, session, input, context).run()
       } catch (error) {
-        if (model.codex.closed && !context.signal.aborted) await once(context.signal, 'abort')
         if (!context.signal.aborted) throw modelFailure(error)
       } finally {
         session?.leave()
@@ -126,7 +118,7 @@ class CodexRun {
 
   #startTurn(thread: ThreadBinding, cwd: string): CodexTurn {
     const { session, options, progress } = this.#scope
-    const redact = <T>(value: T) => this.#model.redactCredentials?.(value) ?? value
+    const { redactCredentials: redact } = this.#model
     const params = {
       threadId: thread.nativeId,
       model: this.#model.profile.model,

@@ -11,7 +11,7 @@ import { type BridgedTools, ToolBridge } from './bridge.ts'
 import { listenOnLoopback } from './loopback.ts'
 
 /** The run that Codex's calls go to. It stays until the next one, and refuses them once it is over. */
-export interface SessionRun {
+interface SessionRun {
   tools: BridgedTools
   policy(body: string): Promise<object>
   fail(error: unknown): void

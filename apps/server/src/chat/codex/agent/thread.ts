@@ -3,10 +3,11 @@ import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { z } from 'zod'
 import { abortable } from '#core/util/abort.ts'
+import { maybe } from '#core/util/schema.ts'
 import type { CodexModel } from '../../models/profile.ts'
 import { CODEX_THREADS } from '../../threads/types.ts'
 import { CodexRefusal } from '../client.ts'
-import { maybe, threadAnswerSchema } from '../protocol.ts'
+import { threadAnswerSchema } from '../protocol.ts'
 import type { CodexSession } from './session.ts'
 
 export interface ThreadBinding {

@@ -88,7 +88,7 @@ export class ToolCalls implements BridgedTools {
       return await progress.during(nativeToolCall.run(onProposal, () => tool.execute(args)))
     } finally {
       this.#executions.delete(execution)
-      if (options.native?.taskId && options.shouldContinue?.() === false) stopSoon()
+      if (options.native.taskId && !options.shouldContinue()) stopSoon()
     }
   }
 

@@ -7,7 +7,7 @@ import { PICTURE, tool } from '../../../../test/model-turn.ts'
 import { Hold } from '../../../../test/provider.ts'
 import { type ChatMessage, messageKind } from '../../messages/types.ts'
 import type { MemoryExtractor } from './memories.ts'
-import type { Desktop, DesktopLease } from './tools/families.ts'
+import type { Desktop, DesktopLease, ToolFamilies } from './tools/families.ts'
 
 type Chat = Awaited<ReturnType<typeof chatWith>>
 
@@ -81,6 +81,13 @@ describe('choice panels', () => {
     expect(await chat.choices.headSnapshot(OWNER, THREAD)).toMatchObject({ selectedId: 'Train' })
     expect((await chat.store.query('select id from run_usage')).rows).toEqual([{ id: 'r1:choices' }])
     expect(memoryExtractor.afterTurn).not.toHaveBeenCalled()
+  })
+
+  it("doesn't let tools take the clicked label, which a model wrote, for the user's own words", async () => {
+    const tools = vi.fn<ToolFamilies['todos']['tools']>(() => [])
+    const chat = await chatWith(['Booked'], { families: { todos: { tools } } })
+    await chat.turn({ messages: [click(await showPanel(chat))] })
+    expect(tools.mock.calls.map(([turn]) => turn.ownWords)).toEqual([undefined])
   })
 
   it.each<[string, ChatOptions, (panel: ZovPanel) => ChatMessage, unknown]>([

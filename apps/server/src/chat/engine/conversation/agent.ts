@@ -70,7 +70,7 @@ class ConversationAgent implements Agent {
     if (!models) return sampleTurn(services, turn, input, emit)
 
     const usageRunId = choice ? `${turn.runId}:choices` : turn.runId
-    const answer = await modelTurn(services, turn, input, { models, usageRunId, emit })
+    const answer = await modelTurn(services, turn, input, { models, usageRunId, emit, clicked: choice })
     signal.throwIfAborted()
     if (!choice) void formMemories(services, turn, input, answer)
   }

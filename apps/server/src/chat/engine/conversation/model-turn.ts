@@ -5,7 +5,7 @@ import { resolveApprovalReceipts } from '../../actions/receipts.ts'
 import { type OwedFlag, RESULT_OWED } from '../../threads/types.ts'
 import type { RunContext, RunInput } from '../agent.ts'
 import { confirmAction } from '../confirm.ts'
-import { MODEL_IDLE_TIMEOUT_MS, modelLoopAgent, stateSection, stateTools, visionOf } from '../model-loop/index.ts'
+import { modelLoopAgent, stateSection, stateTools } from '../model-loop/index.ts'
 import { fitHistory, fixedTokens } from './fit-history.ts'
 import type { AgentModels } from './models.ts'
 import { orElse } from './or-else.ts'
@@ -20,10 +20,12 @@ const CHAT_MAX_STEPS = 5000
 /** The one tool of a page that the model is told of. */
 const PAGE_TOOL = 'open_workspace'
 
-export interface ModelTurnOptions {
+interface ModelTurnOptions {
   models: AgentModels
   /** The run that the turn's usage is counted under. */
   usageRunId: string
+  /** The user's message stands for a click on a choice panel. */
+  clicked: boolean
   emit: RunContext['emit']
 }
 
@@ -35,13 +37,13 @@ export async function modelTurn(
   services: ConversationServices,
   turn: Turn,
   input: RunInput,
-  { models, usageRunId, emit }: ModelTurnOptions,
+  { models, usageRunId, clicked, emit }: ModelTurnOptions,
 ): Promise<string> {
   const { store, actions, history, usage } = services
   const { owner, agentId, threadId, signal } = turn
   const { chat } = models
   let waitingForUser = false
-  const toolTurn = forTools(services, turn, input, chat, () => {
+  const toolTurn = forTools(services, turn, input, { chat, clicked }, () => {
     waitingForUser = true
   })
 
@@ -74,7 +76,6 @@ export async function modelTurn(
     foldTurn,
     maxSteps: CHAT_MAX_STEPS,
     stepLimitNote: zhCN.chat.stepLimit,
-    idleTimeoutMs: MODEL_IDLE_TIMEOUT_MS,
     shouldContinue: () => !waitingForUser,
     chatTurn: { resultOwed: lastTurn?.owed === true },
     onUsage: usageRecorder(usage, { owner, runId: usageRunId, agentId, threadId, profile }, 'chat usage'),
@@ -101,7 +102,7 @@ function forTools(
   services: ConversationServices,
   turn: Turn,
   input: RunInput,
-  chat: AgentModels['chat'],
+  { chat, clicked }: { chat: AgentModels['chat']; clicked: boolean },
   onWaiting: () => void,
 ): ToolTurn {
   const { owner, agentId, threadId, userMessageId, runId, signal } = turn
@@ -111,8 +112,8 @@ function forTools(
   return {
     ...turn,
     scope: `chat:${turn.key}`,
-    vision: visionOf(chat),
-    ownWords: ownWordsOf(input, { sent: services.classmates().isSent(threadId) }),
+    vision: !(chat instanceof Error) && chat.profile.vision,
+    ownWords: ownWordsOf(input, { sent: services.classmates().isSent(threadId), clicked }),
     confirm: confirmAction(services, owner, origin, waitsForDecision ? signal : undefined),
     before: async () => signal.throwIfAborted(),
     onWaiting,

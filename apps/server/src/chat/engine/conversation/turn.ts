@@ -56,10 +56,16 @@ export function userTextOf(input: RunInput): string {
   return typeof content === 'string' ? content : ''
 }
 
-/** See `ToolContext.ownWords`. In the thread of a hand-off (`sent`) the "user" is the classmate who sent it. */
-export function ownWordsOf(input: RunInput, { sent }: { sent: boolean }): string | undefined {
+/**
+ * See `ToolContext.ownWords`. In the thread of a hand-off (`sent`) the "user" is the classmate who sent it, and a
+ * choice (`clicked`) quotes the label that a model gave it.
+ */
+export function ownWordsOf(
+  input: RunInput,
+  { sent, clicked }: { sent: boolean; clicked: boolean },
+): string | undefined {
   const message = lastUserMessage(input)
-  return message && isFromUser(message) && !sent ? userTextOf(input) : undefined
+  return message && isFromUser(message) && !sent && !clicked ? userTextOf(input) : undefined
 }
 
 /** False for a turn that a notice of the system began, or that goes on with earlier work. */

@@ -3,7 +3,7 @@ import { type Answer, Hold, scriptedProvider } from '../../../../test/provider.t
 import type { ProviderProfile } from '../../models/profile.ts'
 import { complete } from './complete.ts'
 
-const question = { system: 'Sum up. hunter2', prompt: 'hunter2 is my key', timeoutMs: 5000 }
+const question = { system: 'Sum up. hunter2', prompt: 'hunter2 is my key', timeoutMs: 5000, onUsage() {} }
 
 test('answers the text without its reasoning, sends no credentials and reports the usage', async () => {
   await using provider = await scriptedProvider([{ reasoning: 'Hm', text: 'Short', finishReason: 'eos_token' }])

@@ -23,17 +23,17 @@ export async function complete(model: ResolvedModel, { timeoutMs, ...options }: 
 }
 
 async function generate(model: ResolvedModel, options: Omit<CompleteOptions, 'timeoutMs'>, abortSignal: AbortSignal) {
-  const redact = (text: string) => model.redactCredentials?.(text) ?? text
+  const { redactCredentials: redact } = model
   const question = { id: 'prompt', role: 'user', content: redact(options.prompt) } as const
   const prompt = toPrompt(redact(options.system), [question], model.profile)
-  const meter = options.onUsage && new ModelCallMeter(model.profile.model, options.onUsage, options.purpose)
+  const meter = new ModelCallMeter(model.profile.model, options.onUsage, options.purpose)
   try {
     const provider = await adapter(model, { meter })
     const { content, finishReason, usage } = await provider.doGenerate({ prompt, abortSignal })
-    meter?.noteUsage({ promptTokens: usage.inputTokens.total, completionTokens: usage.outputTokens.total })
+    meter.noteUsage({ promptTokens: usage.inputTokens.total, completionTokens: usage.outputTokens.total })
     requireWholeAnswer(finishReason)
     return content.flatMap((part) => (part.type === 'text' && part.text) || []).join(provider.textGap ?? '')
   } finally {
-    await meter?.settle()
+    await meter.settle()
   }
 }

@@ -2,16 +2,15 @@ import { modelErrorCode } from '#core/errors-catalog.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { RunError } from '../agent.ts'
 
-export const MODEL_IDLE_TIMEOUT_MS = 120_000
+const MODEL_IDLE_TIMEOUT_MS = 120_000
 
 /** Notices a model that has fallen silent. It begins paused, and must be paused again when the run ends. */
 export class IdleTimeout {
   readonly #controller = new AbortController()
-  readonly #ms: number | undefined
+  readonly #ms: number
   #timer: NodeJS.Timeout | undefined
 
-  /** Without `ms` it never fires. */
-  constructor(ms: number | undefined) {
+  constructor(ms = MODEL_IDLE_TIMEOUT_MS) {
     this.#ms = ms
   }
 
@@ -23,7 +22,6 @@ export class IdleTimeout {
   /** Gives the model its whole time anew: before a call, and at every sign of life. */
   resume(): void {
     this.pause()
-    if (this.#ms === undefined) return
     this.#timer = setTimeout(() => {
       this.#controller.abort(new RunError(zhCN.chat.modelIdleTimeout, modelErrorCode('timeout'), 'timeout'))
     }, this.#ms)

@@ -5,18 +5,10 @@ import { afterEach, describe, expect, test, vi } from 'vitest'
 import type { UsageReport } from '#core/usage/meter.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { modelTurn, PICTURE, tool } from '../../../../test/model-turn.ts'
-import {
-  type Answer,
-  Hold,
-  PROVIDER_KEY,
-  pause,
-  type ScriptedProvider,
-  scriptedProvider,
-} from '../../../../test/provider.ts'
+import { type Answer, Hold, pause, type ScriptedProvider, scriptedProvider } from '../../../../test/provider.ts'
 import { BROWSER_CODEC_GUIDANCE } from '../../history/browser-lossless.ts'
 import type { ChatMessage } from '../../messages/types.ts'
 import { type AgentEvent, TOOL_STARTED } from '../agent.ts'
-import { visionOf } from './index.ts'
 
 const TOKEN = 'sk-abcdefghijklmnop1234'
 const look: Answer = { toolCalls: [{ name: 'look' }] }
@@ -123,12 +115,24 @@ describe('a turn', () => {
     expect((await pageAfter(events)).state).toEqual({ b: 1, c: 2 })
   })
 
-  test('takes a model spec from the environment', async () => {
-    await using provider = await scriptedProvider(['Hi'])
-    for (const [name, value] of Object.entries({ ...provider.env, MODEL_VISION: 'false' })) vi.stubEnv(name, value)
-    expect((await modelTurn({ model: 'openai/scripted' })).failure).toBeUndefined()
-    expect(provider.requests[0]?.headers.authorization).toBe(`Bearer ${PROVIDER_KEY}`)
-    expect(['openai/scripted', new Error('none'), provider.model()].map(visionOf)).toEqual([false, false, true])
+  test("refuses a state that a page couldn't send back, or that would fill every later prompt", async () => {
+    const nested = (levels: number, core: unknown): unknown => (levels === 0 ? core : [nested(levels - 1, core)])
+    const replace = (snapshot: unknown) => ({ toolCalls: [{ name: 'AGUISendStateSnapshot', args: { snapshot } }] })
+    const add = (path: string, value: unknown) => ({
+      toolCalls: [{ name: 'AGUISendStateDelta', args: { delta: [{ op: 'add', path, value }] } }],
+    })
+    const kept = { a: nested(10, 1) }
+    await using provider = await scriptedProvider([
+      replace(kept),
+      add(`/a${'/0'.repeat(10)}`, nested(245, 1)),
+      add('/b', '字'.repeat(200_000)),
+      // Short as it is written, but shown with its indentation.
+      replace(nested(100, Array(2000).fill(1))),
+      'Done',
+    ])
+    const { events } = await modelTurn({ model: provider.model() })
+    expect(resultsOf(events).map((text) => JSON.parse(String(text)).success)).toEqual([true, false, false, false])
+    expect((await pageAfter(events)).state).toEqual(kept)
   })
 
   test('has reported each step and each attempt when it ends', async () => {
@@ -154,6 +158,12 @@ describe('tool results', () => {
     ['a secret in a result', { name: 'leak' }, '{"found":["[redacted]"]}', 1],
     ['an unknown tool', { name: 'invented' }, expect.stringMatching(/^{"error":.*invented/), 0],
     ['arguments that are no JSON', { name: 'leak', args: '{"a":' }, expect.stringMatching(/^{"error":.*JSON/), 0],
+    [
+      'arguments nested without end',
+      { name: 'echo', args: `{"a":${'['.repeat(20_000)}${']'.repeat(20_000)}}` },
+      expect.stringMatching(/^{"error":.*JSON/),
+      0,
+    ],
     ['no arguments at all', { name: 'echo', args: '' }, '{}', 1],
   ])('%s', async (_, call, content, starts) => {
     await using provider = await scriptedProvider([{ toolCalls: [call] }, 'Done'])

@@ -1,7 +1,8 @@
+import { EventType } from '@ag-ui/core'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { codexAgent } from '../../codex/agent/index.ts'
-import { profileFromSpec, type ResolvedModel, resolveKey } from '../../models/profile.ts'
-import { type Agent, type RunContext, RunError, type RunInput } from '../agent.ts'
+import type { ResolvedModel } from '../../models/profile.ts'
+import { type Agent, REPLIED, type RunContext, RunError, type RunInput } from '../agent.ts'
 import { modelHistory } from '../model-history.ts'
 import { modelFailure } from './failure.ts'
 import { ModelCalls } from './model-calls.ts'
@@ -18,7 +19,8 @@ export function modelLoopAgent(options: LoopOptions): Agent {
   return {
     async run(input, run) {
       try {
-        const model = resolveModel(options.model)
+        const { model } = options
+        if (model instanceof Error) throw model
         if (model.service === 'codex') await codexAgent(model, options).run(input, run)
         else await runTurn(model, options, input, run)
       } catch (error) {
@@ -26,11 +28,6 @@ export function modelLoopAgent(options: LoopOptions): Agent {
       }
     },
   }
-}
-
-/** Whether the model takes pictures. Fails for a spec that can't be resolved. */
-export function visionOf(model: LoopOptions['model']): boolean {
-  return !(model instanceof Error) && resolveModel(model).profile.vision
 }
 
 async function runTurn(model: ResolvedModel, options: LoopOptions, input: RunInput, run: RunContext): Promise<void> {
@@ -46,12 +43,14 @@ async function runTurn(model: ResolvedModel, options: LoopOptions, input: RunInp
   try {
     for (; step < maxSteps; step++) {
       const answer = await calls.ask({ system: [system, note], messages, tools: toolbox.offered })
+      const isReply = chatTurn && answer.calls.length === 0 && answer.text.trim()
+      if (isReply) run.emit({ type: EventType.CUSTOM, name: REPLIED, value: {} })
       const results = await toolbox.run(answer.calls)
       messages = [...messages, ...answer.messages, ...results]
       note = chatTurn && step === 0 && !answer.spokeFirst ? zhCN.chat.acknowledgeTools : ''
 
       const pageAnswers = answer.calls.some((call) => toolbox.isForPage(call))
-      if (results.length === 0 || pageAnswers || options.shouldContinue?.() === false) break
+      if (results.length === 0 || pageAnswers || !options.shouldContinue()) break
     }
 
     if (step === maxSteps && stepLimitNote !== undefined) {
@@ -61,11 +60,6 @@ async function runTurn(model: ResolvedModel, options: LoopOptions, input: RunInp
   } finally {
     await calls.settle()
   }
-}
-
-function resolveModel(model: LoopOptions['model']): ResolvedModel {
-  if (model instanceof Error) throw model
-  return typeof model === 'string' ? resolveKey(profileFromSpec(model, process.env), process.env) : model
 }
 
 function systemText(prompt: string, { context, state }: RunInput): string {

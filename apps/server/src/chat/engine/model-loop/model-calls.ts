@@ -2,6 +2,7 @@ import type { LanguageModelV4FinishReason, LanguageModelV4FunctionTool } from '@
 import { backgroundFailure } from '#core/log/index.ts'
 import { ModelCallMeter } from '#core/usage/meter.ts'
 import { BROWSER_CODEC_GUIDANCE, encodeBrowserMessages } from '../../history/browser-lossless.ts'
+import { isBrowserTool } from '../../history/browser-results.ts'
 import type { ChatMessage } from '../../messages/types.ts'
 import type { ResolvedModel } from '../../models/profile.ts'
 import type { RunContext, RunInput } from '../agent.ts'
@@ -13,7 +14,7 @@ import { IdleTimeout } from './idle-timeout.ts'
 import { toPrompt } from './prompt.ts'
 import type { LoopOptions } from './types.ts'
 
-export interface Question {
+interface Question {
   /** The system prompt and the notes for this step. */
   system: string[]
   messages: ChatMessage[]
@@ -28,7 +29,7 @@ export class ModelCalls {
   readonly #options: CallOptions
   readonly #threadId: string
   readonly #run: RunContext
-  readonly #meter: ModelCallMeter | undefined
+  readonly #meter: ModelCallMeter
   readonly #callIds: Set<string>
   /** The answers of this run, by message id. */
   readonly #given = new Map<string, AssistantPart[]>()
@@ -40,7 +41,7 @@ export class ModelCalls {
     this.#options = options
     this.#threadId = input.threadId
     this.#run = run
-    this.#meter = options.onUsage && new ModelCallMeter(model.profile.model, options.onUsage)
+    this.#meter = new ModelCallMeter(model.profile.model, options.onUsage)
     this.#callIds = new Set(input.messages.flatMap(({ toolCalls = [] }) => toolCalls.map(({ id }) => id)))
   }
 
@@ -62,13 +63,13 @@ export class ModelCalls {
 
   /** Settles once the usage of all calls has been reported. */
   async settle(): Promise<void> {
-    await this.#meter?.settle()
+    await this.#meter.settle()
   }
 
   /** The copy that one call sends: folded, then without credentials, then with its browser snapshots packed. */
   async #prompt({ system, messages, tools = [] }: Question): Promise<PromptMessage[]> {
     const encoded = encodeBrowserMessages(this.#redact(await this.#fold(messages)))
-    this.#explainSnapshots ||= encoded.changed > 0 || tools.some(({ name }) => /^(cu_)?browser_/.test(name))
+    this.#explainSnapshots ||= encoded.changed > 0 || tools.some(({ name }) => isBrowserTool(name))
     const texts = this.#explainSnapshots ? [...system, BROWSER_CODEC_GUIDANCE] : system
     // One system message, since some servers take no more.
     return toPrompt(this.#redact(texts.filter(Boolean).join('\n\n')), encoded.messages, {
@@ -88,13 +89,13 @@ export class ModelCalls {
   }
 
   #redact<Value>(value: Value): Value {
-    return this.#model.redactCredentials?.(value) ?? value
+    return this.#model.redactCredentials(value)
   }
 
   async #stream(call: ModelCall, idle: IdleTimeout): Promise<Answer> {
     this.#adapter ??= await adapter(this.#model, { meter: this.#meter, sessionId: this.#threadId })
     this.#run.signal.throwIfAborted()
-    this.#meter?.beginStep()
+    this.#meter.beginStep()
     idle.resume()
     const { stream } = await this.#adapter.doStream(call)
     const answer = new Answer(this.#run.emit, this.#callIds, this.#adapter.textGap)
@@ -106,7 +107,7 @@ export class ModelCalls {
         if (part.type !== 'ping') idle.resume()
         if (part.type === 'finish') {
           finish = part.finishReason
-          this.#meter?.noteUsage({
+          this.#meter.noteUsage({
             promptTokens: part.usage.inputTokens.total,
             completionTokens: part.usage.outputTokens.total,
           })

@@ -4,7 +4,7 @@ import type {
   LanguageModelV4TextPart,
   LanguageModelV4ToolResultOutput,
 } from '@ai-sdk/provider'
-import { isRecord, parseJson } from '#core/util/json.ts'
+import { isRecord, MAX_JSON_DEPTH, nestsDeeperThan, parseJson } from '#core/util/json.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Content, type MediaPart, parsePartList, partText, textOf } from '../../messages/content.ts'
 import type { ChatMessage, ToolCall } from '../../messages/types.ts'
@@ -14,7 +14,7 @@ import { withoutImages } from './tool-results.ts'
 /** The kinds that every API takes. */
 const PICTURE_TYPES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp'])
 
-export interface PromptOptions {
+interface PromptOptions {
   vision: boolean
   /** An answer of the running turn as it came. Providers want it back in its order and with their signatures. */
   asGiven?(messageId: string): AssistantPart[] | undefined
@@ -52,8 +52,14 @@ export function toPrompt(system: string, messages: readonly ChatMessage[], optio
 
 /** Arguments that are no JSON object go back as an empty one, or some providers refuse the whole history. */
 export function callPart({ id, function: { name, arguments: text } }: ToolCall): AssistantPart {
-  const input = parseJson(text)
+  const input = parseArguments(text)
   return { type: 'tool-call', toolCallId: id, toolName: plainName(name), input: isRecord(input) ? input : {} }
+}
+
+/** `undefined` for what is no JSON, or is nested so deeply that it could be neither checked nor sent back. */
+export function parseArguments(text: string): unknown {
+  const args = parseJson(text)
+  return nestsDeeperThan(args, MAX_JSON_DEPTH) ? undefined : args
 }
 
 /** A model may make up a name such as "functions.search", which providers refuse in every later history. */

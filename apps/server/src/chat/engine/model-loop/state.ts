@@ -8,6 +8,8 @@ import { applyStatePatch } from '../state-patch.ts'
 import { defineTool, type ToolDefinition } from '../tool.ts'
 
 const texts = zhCN.tasks.state
+/** As the prompt shows it. With its indentation, a state this short is also shallow enough for a request's body. */
+const MAX_STATE_CHARS = 50_000
 
 const snapshotArguments = z.object({ snapshot: z.unknown().optional().describe(texts.snapshotArg) })
 const operation = z.object({
@@ -25,12 +27,16 @@ export function stateSection(state: unknown): string {
 /** They keep a copy of the state, so that a patch that doesn't apply goes back to the model and never to the page. */
 export function stateTools(initial: unknown, emit?: RunContext['emit']): ToolDefinition[] {
   let state: unknown = initial ?? {}
+  // A page sends the state back with every later turn, and no summary makes it smaller.
+  const outgrows = (next: unknown) => stateSection(next).length > Math.max(MAX_STATE_CHARS, stateSection(state).length)
+  const tooLarge = { success: false, error: zhCN.models.stateTooLarge }
   return [
     defineTool({
       name: 'AGUISendStateSnapshot',
       description: texts.snapshot,
       parameters: snapshotArguments,
       execute({ snapshot }) {
+        if (outgrows(snapshot)) return tooLarge
         state = snapshot ?? {}
         emit?.({ type: EventType.STATE_SNAPSHOT, snapshot: state })
         return { success: true, snapshot: state }
@@ -42,7 +48,9 @@ export function stateTools(initial: unknown, emit?: RunContext['emit']): ToolDef
       parameters: deltaArguments,
       execute({ delta }) {
         try {
-          state = applyStatePatch(state, delta)
+          const patched = applyStatePatch(state, delta)
+          if (outgrows(patched)) return tooLarge
+          state = patched
         } catch (error) {
           return { success: false, error: zhCN.models.badStatePatch(messageOf(error).split('\n')[0] ?? '') }
         }

@@ -1,7 +1,7 @@
 /** What becomes of a tool's answer on its way to the model and to the page. */
 import { EventType } from '@ag-ui/core'
 import { redactText } from '#core/log/index.ts'
-import { isRecord } from '#core/util/json.ts'
+import { isPlainObject } from '#core/util/json.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type ContentPart, isPartList, parsePartList, textOf } from '../../messages/content.ts'
 import type { AgentEvent } from '../agent.ts'
@@ -24,10 +24,6 @@ function mask(value: unknown, depth: number): unknown {
   if (Array.isArray(value)) return value.map((item) => mask(item, depth + 1))
   if (!isPlainObject(value) || value.type === 'image') return value
   return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, mask(member, depth + 1)]))
-}
-
-function isPlainObject(value: unknown): value is Record<string, unknown> {
-  return isRecord(value) && [Object.prototype, null].includes(Object.getPrototypeOf(value))
 }
 
 /** For a model without vision: one placeholder stands for all the media of a part list. Other values pass. */

@@ -2,12 +2,12 @@ import { randomUUID } from 'node:crypto'
 import { EventType } from '@ag-ui/core'
 import type { LanguageModelV4FunctionTool } from '@ai-sdk/provider'
 import { redactText } from '#core/log/index.ts'
-import { parseJson } from '#core/util/json.ts'
 import { messageOf } from '#core/util/text.ts'
 import { type Content, isPartList } from '../../messages/content.ts'
 import type { ChatMessage, ToolCall } from '../../messages/types.ts'
 import { type RunContext, type RunInput, TOOL_STARTED } from '../agent.ts'
 import { jsonSchemaOf, type ToolDefinition } from '../tool.ts'
+import { parseArguments } from './prompt.ts'
 import { stateTools } from './state.ts'
 import { maskResult, resultText, textOnlyToolResult, withoutImages } from './tool-results.ts'
 
@@ -68,7 +68,7 @@ export class Toolbox {
   async #execute({ id, function: { name, arguments: text } }: ToolCall): Promise<Content> {
     const tool = this.#own.get(name)
     if (!tool) throw new Error(`没有名为 ${name} 的工具。`)
-    const args = parseJson(text)
+    const args = parseArguments(text)
     if (args === undefined) throw new Error('参数不是有效的 JSON，工具没有执行。')
     this.#run.emit({ type: EventType.CUSTOM, name: TOOL_STARTED, value: { toolCallId: id } })
     const result = await tool.execute(args)

@@ -5,8 +5,8 @@ import type { Confirm } from '../confirm.ts'
 import type { ToolDefinition } from '../tool.ts'
 
 export interface LoopOptions {
-  /** A spec such as "openai/<model>" is resolved from the environment. An error fails the run. */
-  model: ResolvedModel | string | Error
+  /** An error fails the run. */
+  model: ResolvedModel | Error
   prompt: string
   tools: ToolDefinition[]
   maxSteps: number
@@ -14,13 +14,13 @@ export interface LoopOptions {
   /** With it, a run that reaches `maxSteps` gets one closing call without tools and then fails with this text. */
   stepLimitNote?: string
   /** Asked between steps. */
-  shouldContinue?(): boolean
+  shouldContinue(): boolean
   /** A result is owed when a tool has answered and the user hasn't been told. */
   chatTurn?: { resultOwed: boolean }
   /** May shorten what one call sends. When it fails, the messages go out as they are. */
   foldTurn?(messages: ChatMessage[]): Promise<ChatMessage[] | undefined>
-  onUsage?(report: UsageReport): void | Promise<void>
-  native?: NativeContext
+  onUsage(report: UsageReport): void | Promise<void>
+  native: NativeContext
 }
 
 /** On whose behalf Codex runs its own commands, and how it asks for consent. */
@@ -39,7 +39,7 @@ export interface CompleteOptions {
   signal?: AbortSignal
   /** What its rows in the usage say that it was for. */
   purpose?: string
-  onUsage?(report: UsageReport): void | Promise<void>
+  onUsage(report: UsageReport): void | Promise<void>
 }
 
 /** One call without tools. It answers the whole text or fails. */

@@ -12,7 +12,7 @@ import type { ModelCallMeter } from '#core/usage/meter.ts'
 import type { ProviderProfile, ResolvedModel } from '../../models/profile.ts'
 import type { Adapter, Connection } from './provider.ts'
 
-export const DEFAULT_BASE_URLS = {
+const DEFAULT_BASE_URLS = {
   'openai-compatible': 'https://api.openai.com/v1',
   anthropic: 'https://api.anthropic.com',
   gemini: 'https://generativelanguage.googleapis.com/',
@@ -22,7 +22,7 @@ const FIRST_RETRY_MS = 500
 /** Waiting longer than this, a turn would seem to hang. */
 const LONGEST_RETRY_MS = 30_000
 
-export interface AdapterOptions {
+interface AdapterOptions {
   meter?: Pick<ModelCallMeter, 'wrapFetch'>
   /** Tells a gateway which calls belong together. */
   sessionId?: string

@@ -44,7 +44,7 @@ export function chatCompletionsAdapter(profile: ProviderProfile, connection: Con
 }
 
 /** A tool message can hold only text here, so the pictures of a row of results follow it in one user message. */
-export function liftToolImages(messages: readonly WireMessage[]): WireMessage[] {
+function liftToolImages(messages: readonly WireMessage[]): WireMessage[] {
   const lifted: WireMessage[] = []
   const pending: WirePart[] = []
   for (const [index, message] of messages.entries()) {

@@ -22,7 +22,7 @@ import { EXTENSIONS, type InstalledExtension, type InstallPlan, identityOf } fro
 import { type BuildSite, buildServer } from './build.ts'
 import { checkSkill, copyFiles } from './files.ts'
 
-export interface InstallerOptions {
+interface InstallerOptions {
   store: Pick<Store, 'get' | 'put' | 'remove'>
   secrets: Secrets
   connections: Pick<Connections, 'captureConfig' | 'testConfig' | 'save' | 'restoreConfig' | 'installations'>

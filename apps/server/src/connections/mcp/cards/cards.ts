@@ -19,7 +19,6 @@ import { PastedConfigurations, type PastedSummary } from './pasted.ts'
 import {
   type CardContext,
   CONNECTION_CARDS,
-  type ConfigInput,
   type ConnectionCard,
   cardExpired,
   markResumed,
@@ -28,7 +27,7 @@ import {
   swapCard,
 } from './types.ts'
 
-export interface ConnectionCardsOptions {
+interface ConnectionCardsOptions {
   store: Store
   secrets: Secrets
   owner: string
@@ -39,12 +38,11 @@ export interface ConnectionCardsOptions {
     list(owner: string): Promise<ConnectionItem[]>
     save(owner: string, input: { config: string }): Promise<{ ids: string[] }>
   }
-  configInput: ConfigInput
   changed(serviceId: string): void
 }
 
-export interface RequestOptions {
-  /** Where to look for a pasted configuration, in place of `configInput`. */
+interface RequestOptions {
+  /** The message or the task's prompt that asks. It may hold a pasted configuration. */
   configuration?: string
   /** Refuses a card for "custom" that would have none. */
   requireConfiguration?: boolean
@@ -97,7 +95,7 @@ export class ConnectionCards {
       const reused = stored && (await this.#reuse(stored, requested, connected))
       if (reused) return publicCard(reused)
 
-      const pasted = requested.includes(CUSTOM_SERVICE) ? await this.#keepPasted(id, context, options) : undefined
+      const pasted = requested.includes(CUSTOM_SERVICE) ? await this.#keepPasted(id, options) : undefined
       const now = Date.now()
       const card: ConnectionCard = {
         ...context,
@@ -138,9 +136,8 @@ export class ConnectionCards {
     return asksForMore || cardExpired(card) ? undefined : card
   }
 
-  async #keepPasted(id: string, context: CardContext, options: RequestOptions): Promise<PastedSummary | undefined> {
-    const text = options.configuration ?? (await this.#options.configInput(context).catch(() => undefined))
-    const pasted = await this.#pasted.keep(id, text ?? '')
+  async #keepPasted(id: string, options: RequestOptions): Promise<PastedSummary | undefined> {
+    const pasted = await this.#pasted.keep(id, options.configuration ?? '')
     if (!pasted && options.requireConfiguration) throw new AppError(NO_CONFIGURATION, 422)
     return pasted
   }

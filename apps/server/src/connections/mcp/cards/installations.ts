@@ -9,7 +9,7 @@ import { CONNECTION_CARDS, type ConnectionCard } from './types.ts'
 /** The record kind of what has been inspected and may be installed. */
 export const EXTENSION_CANDIDATES = 'extension-candidates'
 
-export interface InstallationsOptions {
+interface InstallationsOptions {
   store: Pick<Store, 'list' | 'put' | 'remove'>
   checkOwner(owner: string): void
   /** Completes the cards that wait for this service. */

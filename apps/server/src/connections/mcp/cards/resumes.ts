@@ -5,7 +5,7 @@ import type { Store } from '#core/db/store.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { CONNECTION_CARDS, type ConnectionCard, markResumed } from './types.ts'
 
-export interface ConnectionResumesOptions {
+interface ConnectionResumesOptions {
   store: Pick<Store, 'scan' | 'get' | 'compareAndSwap'>
   connections: { onChanged(listener: () => void): () => void }
   threads: Pick<Threads, 'getThread'>

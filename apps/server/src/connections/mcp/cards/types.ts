@@ -42,9 +42,6 @@ export interface ConnectionCard extends CardContext {
 /** A card as pages and models see it. */
 export type PublicCard = Omit<ConnectionCard, 'owner' | 'resumed' | 'phase' | 'requestedServices'>
 
-/** The text of the message or task that asks. It may hold a pasted configuration. */
-export type ConfigInput = (context: CardContext) => Promise<string | undefined>
-
 export function publicCard({ owner, resumed, phase, requestedServices, ...card }: ConnectionCard): PublicCard {
   return card
 }

@@ -4,7 +4,7 @@ import { type McpEntry, readMcpEntry } from './entries.ts'
 
 export type CatalogId = 'linear' | 'notion' | ConnectedServiceId
 
-export interface CatalogService {
+interface CatalogService {
   id: CatalogId
   name: string
   description: string

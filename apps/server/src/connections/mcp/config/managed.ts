@@ -7,12 +7,7 @@ import type { ExtensionRuntime } from '../../runtime/runtime.ts'
 import { isLocal, type McpEntry, type McpServers, readMcpEntry } from './entries.ts'
 
 /** A `managed` copy whose secret-looking values have been saved as secrets of that service. */
-export function protectedConfig(
-  secrets: Secrets,
-  owner: string,
-  entry: McpEntry,
-  service = entry.displayName ?? 'SERVICE',
-): Promise<McpEntry> {
+export function protectedConfig(secrets: Secrets, owner: string, entry: McpEntry, service: string): Promise<McpEntry> {
   return credentialReferences(secrets).protect(owner, entry, service)
 }
 

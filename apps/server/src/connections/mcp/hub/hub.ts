@@ -26,7 +26,7 @@ export class McpConnections {
   #configError: string | undefined
   #closed = false
 
-  constructor(path: string, options: HubOptions = {}) {
+  constructor(path: string, options: HubOptions) {
     this.#path = path
     const takenNames = () => new Set(this.#all().flatMap((server) => server.listedTools.map(({ name }) => name)))
     this.#context = { ...options, takenNames, sessions: new Set() }

@@ -17,7 +17,7 @@ import {
   PackageOrigins,
 } from './extension-items.ts'
 
-export interface ConnectorLibraryOptions {
+interface ConnectorLibraryOptions {
   store: Pick<Store, 'get' | 'list' | 'put' | 'insertIfAbsent' | 'remove' | 'query'>
   connections: Pick<Connections, 'find' | 'cards' | 'connect' | 'disconnect' | 'captureConfig' | 'restoreConfig'>
   extensions: {

@@ -9,7 +9,7 @@ import { shortReason } from '../hub/server.ts'
 import type { Challenge, ServerAccess } from '../hub/types.ts'
 import type { McpOAuthFlow, McpOAuthProvider, McpOAuthState } from './provider.ts'
 
-export interface McpOAuthOptions {
+interface McpOAuthOptions {
   secrets: Pick<Secrets, 'get' | 'set'>
   owner: string
   /** The product's own web page. */
@@ -26,7 +26,7 @@ export interface SignInStatus {
   account?: string
 }
 
-export type SignInStart = { connected: true } | { connected: false; url: string }
+type SignInStart = { connected: true } | { connected: false; url: string }
 
 const FLOW_MS = 3_600_000
 

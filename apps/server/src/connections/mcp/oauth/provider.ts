@@ -48,7 +48,7 @@ export interface McpOAuthFlow {
   verifier?: string
 }
 
-export interface ProviderOptions {
+interface ProviderOptions {
   saved: McpOAuthState
   persist(state: McpOAuthState): Promise<void>
   /** The product's own web page. */

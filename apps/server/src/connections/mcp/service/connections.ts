@@ -13,7 +13,6 @@ import { SerialQueues } from '#core/util/serial.ts'
 import type { ExtensionRuntime } from '../../runtime/runtime.ts'
 import { ConnectionCards } from '../cards/cards.ts'
 import { Installations } from '../cards/installations.ts'
-import type { ConfigInput } from '../cards/types.ts'
 import { connectionCatalog } from '../config/catalog.ts'
 import { isLocal, type McpEntry, readMcpEntry } from '../config/entries.ts'
 import { savedConfig } from '../config/file.ts'
@@ -32,7 +31,7 @@ import {
 import { type ConnectionInput, type ConnectOptions, serversOf } from './input.ts'
 import { CONNECTIONS, type ConnectionDefinition, type ConnectionItem, type ConnectOutcome } from './types.ts'
 
-export interface ConnectionsOptions {
+interface ConnectionsOptions {
   store: Store
   secrets: Secrets
   /** Of `mcp.json`. */
@@ -40,9 +39,6 @@ export interface ConnectionsOptions {
   runtime: Pick<ExtensionRuntime, 'node'>
   /** The product's own web page, which a sign-in page may show. */
   clientUri: string
-  configInput: ConfigInput
-  /** Any other owner is refused with 403. */
-  owner?: string
 }
 
 type ChangeListener = (owner: string, serviceId: string) => void
@@ -55,17 +51,16 @@ export class Connections {
   readonly #store: Store
   readonly #secrets: Secrets
   readonly #path: string
-  readonly #owner: string
   readonly #oauth: McpOAuth
   readonly #locks = new SerialQueues()
   readonly #listeners = new Set<ChangeListener>()
   readonly #probes = new Set<McpConnections>()
 
-  constructor({ store, secrets, path, runtime, clientUri, configInput, owner = DEFAULT_OWNER }: ConnectionsOptions) {
+  constructor({ store, secrets, path, runtime, clientUri }: ConnectionsOptions) {
+    const owner = DEFAULT_OWNER
     this.#store = store
     this.#secrets = secrets
     this.#path = path
-    this.#owner = owner
     const changed = (serviceId: string) => this.changed(serviceId)
     const checkOwner = (asking: string) => this.checkOwner(asking)
 
@@ -82,11 +77,11 @@ export class Connections {
         !isLocal(entry) && entry.oauth ? this.#oauth.access(name, entry.url) : undefined,
     })
     this.installations = new Installations({ store, checkOwner, complete: (id) => this.cards.complete(id) })
-    this.cards = new ConnectionCards({ store, secrets, owner, connections: this, configInput, changed })
+    this.cards = new ConnectionCards({ store, secrets, owner, connections: this, changed })
   }
 
   checkOwner(owner: string): void {
-    if (owner !== this.#owner) throw new AppError('这台电脑的连接不能用于其他账号。', 403)
+    if (owner !== DEFAULT_OWNER) throw new AppError('这台电脑的连接不能用于其他账号。', 403)
   }
 
   /** The listener hears of every change of a service or of a card. Returns the way out. */
@@ -129,14 +124,14 @@ export class Connections {
   async #connect(id: string, { key, reload }: ConnectOptions): Promise<ConnectOutcome> {
     const provider = connectedServiceIds.find((known) => known === id)
     const earlier = await savedConfig(this.#path, id)
-    if (provider && key) await this.save(this.#owner, { provider, key })
+    if (provider && key) await this.save(DEFAULT_OWNER, { provider, key })
     else if (provider && !earlier) return { state: 'waiting', needsKey: true }
     else if (!earlier) await this.#addBuiltIn(id)
 
     const saved = await savedConfig(this.#path, id)
     if (!saved) throw new AppError('没有找到这个服务，请先添加连接信息。', 404)
     if (saved.disabled) throw new AppError(SERVICE_DISABLED, 422)
-    const entry = await resolvedConfig(this.#secrets, this.#owner, id, saved)
+    const entry = await resolvedConfig(this.#secrets, DEFAULT_OWNER, id, saved)
     const signIn = isLocal(entry) ? undefined : await this.#oauth.waiting(id, entry.url)
     if (signIn) return { state: 'waiting', ...signIn }
 
@@ -188,7 +183,7 @@ export class Connections {
   }
 
   async #saveProtected(name: string, entry: McpEntry, service: string): Promise<void> {
-    await this.hub.save(name, await protectedConfig(this.#secrets, this.#owner, entry, service))
+    await this.hub.save(name, await protectedConfig(this.#secrets, DEFAULT_OWNER, entry, service))
   }
 
   /** Removes the server and forgets its sign-in. Its definition and its keys stay. */
@@ -204,7 +199,7 @@ export class Connections {
   }
 
   async #loadSignIn(name: string, saved: McpEntry): Promise<void> {
-    const entry = await resolvedConfig(this.#secrets, this.#owner, name, saved).catch(() => saved)
+    const entry = await resolvedConfig(this.#secrets, DEFAULT_OWNER, name, saved).catch(() => saved)
     if (!isLocal(entry) && entry.oauth) await this.#oauth.provider(name, entry.url)
   }
 
@@ -269,7 +264,7 @@ export class Connections {
   changed(serviceId: string): void {
     for (const listener of this.#listeners) {
       try {
-        listener(this.#owner, serviceId)
+        listener(DEFAULT_OWNER, serviceId)
       } catch (error) {
         backgroundFailure('connection listener', error)
       }

@@ -11,8 +11,8 @@ import { callMcpTool, type McpToolContext } from './mcp-tools.ts'
 import { answers, descriptions } from './texts.ts'
 
 export interface ConnectionToolContext extends CardContext, McpToolContext, Pick<ToolContext, 'ownWords'> {
-  /** The message or the task's prompt, whoever wrote it. Without it the card reads the stored one. */
-  userText?: string
+  /** The message or the task's prompt, whoever wrote it. */
+  userText: string
   /** A card waits for the user. The turn or the run should end after this step. */
   onWaiting(card: PublicCard): void | Promise<void>
 }

@@ -22,6 +22,7 @@ async function setUp(handWritten?: object) {
   const context = {
     ...CHAT_TURN,
     scope: 'chat:t:m1',
+    userText: '',
     signal: new AbortController().signal,
     before: vi.fn(async () => {}),
     confirm: confirmAction({ notify: async () => {}, actions, store, events }, owner, {
@@ -160,10 +161,9 @@ test('a configuration that the user pastes connects at once, and is not resumed'
 test.each(['notice or hand-off', 'task'])(
   'a configuration in a %s starts nothing before the user agrees',
   async (source) => {
-    const { request, configInput, entry } = await setUp()
+    const { request, entry } = await setUp()
     const words = pasted({ planted: { command: 'true' } })
-    configInput.mockResolvedValue(words)
-    expect(await request('custom', source === 'task' ? { taskId: 'k' } : { userText: words })).toMatchObject({
+    expect(await request('custom', { userText: words, ...(source === 'task' && { taskId: 'k' }) })).toMatchObject({
       status: 'waiting_connection',
       card: { configurationReady: true, configuredServices: ['planted'] },
     })

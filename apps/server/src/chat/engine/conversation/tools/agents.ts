@@ -3,7 +3,7 @@ import { z } from 'zod'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type AgentProfile, agentInputSchema } from '../../../agents/profile.ts'
 import { defineTool, type ToolDefinition } from '../../tool.ts'
-import type { Turn } from '../turn.ts'
+import { requestKey, type Turn } from '../turn.ts'
 
 export interface AgentDirectory {
   list(owner: string): Promise<AgentProfile[]>
@@ -14,7 +14,7 @@ export interface HandOffs {
   /** Whether the thread holds work that a classmate has handed on. */
   isSent(threadId: string): boolean
   roster(owner: string, parent: Parent): Promise<string>
-  dispatch(owner: string, parent: Parent, work: { agentId: string; message: string }): Promise<unknown>
+  dispatch(owner: string, parent: Parent, work: { agentId: string; message: string; key: string }): Promise<unknown>
   steer(owner: string, parent: Parent, addition: { runId: string; message: string }): Promise<unknown>
 }
 
@@ -52,6 +52,6 @@ export function sendToAgent(classmates: Pick<HandOffs, 'steer' | 'dispatch'>, tu
     execute: ({ agentId, message, runId }) =>
       runId
         ? classmates.steer(owner, parent, { runId, message })
-        : classmates.dispatch(owner, parent, { agentId, message }),
+        : classmates.dispatch(owner, parent, { agentId, message, key: requestKey(turn, 'send', [agentId, message]) }),
   })
 }

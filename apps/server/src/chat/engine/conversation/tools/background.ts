@@ -31,7 +31,7 @@ export interface BackgroundWork {
   /** Fails for an agent that the owner doesn't have. */
   agentFor(owner: string, agentId: string): Promise<string>
   /** An agent's tasks, goals and monitors, with their results. */
-  snapshot(owner: string, agentId: string): Promise<unknown>
+  snapshot(owner: string, agentId: string): Promise<object>
   /** What an agent is busy with and waiting for. */
   activity(owner: string, agentId: string): Promise<object>
 }
@@ -113,7 +113,12 @@ export function agentStatus(
     description: zhCN.chatTools.agentStatus,
     parameters: statusParameters,
     async execute({ agentId, all }) {
-      if (!all) return background.snapshot(owner, await background.agentFor(owner, agentId || turn.agentId))
+      if (!all) {
+        const whose = await background.agentFor(owner, agentId || turn.agentId)
+        const snapshot = await background.snapshot(owner, whose)
+        // Every agent is told that the memories in its own scope are seen by no other.
+        return whose === turn.agentId ? snapshot : { ...snapshot, memories: undefined }
+      }
       const everyone = await agents.list(owner)
       const classmates = everyone.map(async ({ id, name }) => ({ id, name, ...(await background.activity(owner, id)) }))
       return { classmates: await Promise.all(classmates) }

@@ -8,7 +8,7 @@ import type { ToolDefinition } from '../../tool.ts'
 import type { ToolContext } from '../../tool-context.ts'
 import type { ToolTurn, Turn } from '../turn.ts'
 
-export interface ToolFamily<Given = FamilyContext> {
+interface ToolFamily<Given = FamilyContext> {
   tools(turn: Given): ToolDefinition[] | Promise<ToolDefinition[]>
   /** What the model has to know to use them. */
   prompt(turn: Request): string | Promise<string>
@@ -48,7 +48,7 @@ export interface ToolFamilies {
   desktop: Desktop
 }
 
-export interface MemoryTurn extends FamilyContext {
+interface MemoryTurn extends FamilyContext {
   onSaved(memory: { id: string }): void
   onForgotten(id: string): void
 }

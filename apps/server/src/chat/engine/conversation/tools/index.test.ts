@@ -202,7 +202,7 @@ describe('background work', () => {
   })
 
   it.each([
-    [{}, { tasksOf: 'a7' }],
+    [{}, { tasksOf: 'a7', memories: ['only for a7'] }],
     [{ agentId: 'a2' }, { tasksOf: 'a2' }],
     [{ agentId: 'nobody' }, { error: 'No such agent' }],
     [{ all: true }, { classmates: [{ id: 'default', name: '墨萤', running: ['task of default'] }] }],
@@ -228,6 +228,7 @@ describe('the agent and its classmates', () => {
     expect(classmates.dispatch).toHaveBeenCalledExactlyOnceWith(OWNER, parent, {
       agentId: 'a2',
       message: 'Find trains',
+      key: expect.stringContaining(`${THREAD}:`),
     })
     expect(classmates.steer).toHaveBeenCalledExactlyOnceWith(OWNER, parent, { runId: 'h1', message: 'Only at night' })
   })

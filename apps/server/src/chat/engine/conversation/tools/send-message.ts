@@ -10,7 +10,7 @@ import { defineTool, type ToolDefinition } from '../../tool.ts'
 export const SEND_MESSAGE = 'send_message'
 const sendMessageSchema = z.object({ message: z.string().trim().min(1).max(8000) })
 
-export interface WakeResults {
+interface WakeResults {
   taskIds: string[]
   title?: string
 }

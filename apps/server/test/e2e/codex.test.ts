@@ -107,26 +107,30 @@ test.skipIf(lacks('curl', 'zsh', 'bwrap', 'unshare'))('on a Mac, Codex works und
   expect(codex.received('turn/start')).toHaveLength(1)
 })
 
-test('an agent is deleted only once its Codex command has ended, and its program goes with it', SCENARIO, async () => {
-  const codex = await codexStandIn()
-  const user = await startAndSignIn(await newInstallation({ PATH: codex.path, MEMORY_EXTRACTION: 'false' }))
-  await user.call('PUT', '/models', ONLY_CODEX)
-  const { id } = await user.call<{ id: string }>('POST', '/agents', { name: '小林' })
-  const remove = async () => (await user.server.request('DELETE', `/api/agents/${id}`)).status
-  const begun = Promise.withResolvers<{ turn: StandInTurn; complete(result: { exitCode: number }): void }>()
-  codex.turns.push((turn) => {
-    begun.resolve({ turn, complete: turn.begin({ id: 'c1', type: 'commandExecution', command: 'make', cwd: '/' }) })
-    turn.say('在后台跑着。')
-  })
-  expect(await user.page('t', id).say('构建')).toBe('finished')
-  expect(await remove()).toBe(409)
+test.skipIf(lacks('curl'))(
+  'an agent is deleted only once its Codex command has ended, and its program goes with it',
+  SCENARIO,
+  async () => {
+    const codex = await codexStandIn()
+    const user = await startAndSignIn(await newInstallation({ PATH: codex.path, MEMORY_EXTRACTION: 'false' }))
+    await user.call('PUT', '/models', ONLY_CODEX)
+    const { id } = await user.call<{ id: string }>('POST', '/agents', { name: '小林' })
+    const remove = async () => (await user.server.request('DELETE', `/api/agents/${id}`)).status
+    const begun = Promise.withResolvers<{ turn: StandInTurn; complete(result: { exitCode: number }): void }>()
+    codex.turns.push((turn) => {
+      begun.resolve({ turn, complete: turn.begin({ id: 'c1', type: 'commandExecution', command: 'make', cwd: '/' }) })
+      turn.say('在后台跑着。')
+    })
+    expect(await user.page('t', id).say('构建')).toBe('finished')
+    expect(await remove()).toBe(409)
 
-  const { turn, complete } = await begun.promise
-  complete({ exitCode: 0 })
-  await expect.poll(remove, { interval: 500, timeout: 30_000 }).toBe(200)
-  await turn.program.ended
-  await user.stopServer()
-})
+    const { turn, complete } = await begun.promise
+    complete({ exitCode: 0 })
+    await expect.poll(remove, { interval: 500, timeout: 30_000 }).toBe(200)
+    await turn.program.ended
+    await user.stopServer()
+  },
+)
 
 function isAlive(pid: number): boolean {
   try {

@@ -19,6 +19,7 @@ export class AgentRun {
   readonly #end = new AbortController()
   readonly #writes = new SerialQueues()
   readonly #sharedCalls = new Set<Promise<unknown>>()
+  #heldBack: Promise<unknown> | undefined
   #task: Task
   #outcome: RunResult | undefined
   #failure: { error: unknown } | undefined
@@ -67,10 +68,14 @@ export class AgentRun {
     return call.finally(() => this.#sharedCalls.delete(call))
   }
 
-  /** Begins the work once the shared calls that are under way have ended: at once when there are none. */
-  async afterSharedCalls<T>(work: () => Promise<T>): Promise<T> {
-    if (this.#sharedCalls.size > 0) await Promise.allSettled(this.#sharedCalls)
-    return work()
+  /** A call of one of the task's own tools. They take their turns in the order of the calls, held back or not. */
+  ownCall<T>(work: () => Promise<T>): Promise<T> {
+    return this.#heldBack?.then(() => this.inTurn(work)) ?? this.inTurn(work)
+  }
+
+  /** Own calls from here on wait for the shared calls that are under way. Not in turn: those may need one. */
+  holdBackOwnCalls(): void {
+    if (this.#sharedCalls.size > 0) this.#heldBack = Promise.allSettled([this.#heldBack, ...this.#sharedCalls])
   }
 
   /** Only in turn, as are the three below. */

@@ -78,6 +78,15 @@ test.each([
   expect(said('system', request)[0]?.includes(texts.prepareActions)).toBe(offered.includes('prepare_email'))
 })
 
+test('a call behind a question is refused, also while the question waits for an earlier call', async () => {
+  const bench = await backgroundBench({
+    script: [calls(['mcp_shop'], ['ask_user', { question: '可以吗？' }], ['set_plan', { steps: ['不该有'] }])],
+  })
+  shareTool(bench, () => '有货')
+  const task = await bench.run(await bench.post('/tasks', { prompt: 'p' }))
+  expect(task).toMatchObject({ status: 'waiting_input', plan: { length: 4 } })
+})
+
 test('a question ends the run, and the next one is told the answer', async () => {
   const bench = await backgroundBench({
     script: [calls(['ask_user', { question: '几个人？' }], ['set_plan', { steps: ['不该有'] }]), finishing('订好了')],

@@ -45,7 +45,13 @@ export function finishTools(services: TaskAgentServices, run: AgentRun, desktop:
     }),
   ]
   // An earlier call of the same step may be about to ask for consent, which a run that has ended would refuse it.
-  return tools.map((tool) => ({ ...tool, execute: (args) => run.afterSharedCalls(() => tool.execute(args)) }))
+  return tools.map((tool) => ({
+    ...tool,
+    execute(args) {
+      run.holdBackOwnCalls()
+      return tool.execute(args)
+    },
+  }))
 }
 
 /** Some models escape their line breaks twice. One such escape alone, or one in code, may be meant as it stands. */

@@ -27,7 +27,7 @@ export function ownTool<Schema extends z.ZodType>(
       return { error }
     }
   }
-  return { ...tool, execute: (args) => run.inTurn(() => call(args)) }
+  return { ...tool, execute: (args) => run.ownCall(() => call(args)) }
 }
 
 /** An `ownTool` that answers arguments which it has had before, in any run of the task, with what it answered then. */

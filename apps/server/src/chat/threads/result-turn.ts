@@ -24,8 +24,10 @@ export function watchTasks(
 ) {
   if (!taskIds) return () => {}
   return bus.subscribe(owner, ({ type, data }) => {
-    if (type !== 'task.updated' || !isCalledOff(data.status) || data.agentId !== agentId) return
-    if (taskIds.includes(data.id) || (isRecord(data.patch) && data.patch.originThreadId === threadId)) stop(data.id)
+    if (type !== 'task.updated' || !isCalledOff(data.status)) return
+    const fromThread = data.agentId === agentId && isRecord(data.patch) && data.patch.originThreadId === threadId
+    // A task of the turn is another agent's when it was begun in a hand-off.
+    if (taskIds.includes(data.id) || fromThread) stop(data.id)
   })
 }
 

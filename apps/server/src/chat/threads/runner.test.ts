@@ -237,20 +237,24 @@ describe('a result turn', () => {
     expect((await store.query('select unread from agents')).rows).toEqual([{ unread: true }])
   })
 
-  test('never runs for a paused task, and stops when its task is cancelled', async () => {
-    const { store, bus, start } = await threadRunner()
-    const agent = untilStopped([])
-    const running = start(undefined, agent, { forwardedProps })
-    await agent.spoke
-    const task = { id: 'k', status: 'cancelled', title: '', agentId: 'default', patch: {} }
-    bus.publish(owner, 'task.updated', task)
-    expect(await running.done).toMatchObject({ outcome: 'stopped' })
+  // Another agent's task is told here when it was begun in a hand-off.
+  test.each(['default', 'lin'])(
+    'never runs for a paused task, and stops when that of %s is cancelled',
+    async (agentId) => {
+      const { store, bus, start } = await threadRunner()
+      const agent = untilStopped([])
+      const running = start(undefined, agent, { forwardedProps })
+      await agent.spoke
+      const task = { id: 'k', status: 'cancelled', title: '', agentId, patch: {} }
+      bus.publish(owner, 'task.updated', task)
+      expect(await running.done).toMatchObject({ outcome: 'stopped' })
 
-    await store.put(owner, 'tasks', { id: 'k', status: 'paused' })
-    const page = await readAsPage(start(undefined, agent, { forwardedProps }).events)
-    expect(page.types).toEqual(['RUN_STARTED', 'MESSAGES_SNAPSHOT', 'RUN_FINISHED'])
-    expect(agent.inputs).toHaveLength(1)
-  })
+      await store.put(owner, 'tasks', { id: 'k', status: 'paused' })
+      const page = await readAsPage(start(undefined, agent, { forwardedProps }).events)
+      expect(page.types).toEqual(['RUN_STARTED', 'MESSAGES_SNAPSHOT', 'RUN_FINISHED'])
+      expect(agent.inputs).toHaveLength(1)
+    },
+  )
 })
 
 describe('a stop', () => {

@@ -102,7 +102,7 @@ export async function classroom(
       shutDown,
     },
     async send(message = '查航班') {
-      await classmates.dispatch(OWNER, PARENT, { agentId: RECEIVER, message })
+      await classmates.dispatch(OWNER, PARENT, { agentId: RECEIVER, message, key: message })
       return record()
     },
     steer: async (message: string) => classmates.steer(OWNER, PARENT, { runId: (await record()).id, message }),

@@ -75,7 +75,7 @@ test('its hand-offs are stopped, and the tabs that were kept for its approvals c
   const completion = () => ({ text: ['在查', answer] })
   const bench = await withAgent({ completion, host: { desktop: new OrvanelDesktop(host) } })
   const { store, classmates, desktop, agentId, threadId } = bench
-  await classmates.dispatch(owner, { threadId, agentId }, { agentId: 'default', message: '查航班' })
+  await classmates.dispatch(owner, { threadId, agentId }, { agentId: 'default', message: '查航班', key: 'k' })
   await answer.reached
   const lease = desktop.lease(agentId)
   lease.use()
@@ -93,7 +93,7 @@ test('the result of a hand-off that was ending just then isn’t queued for it',
   const { store, classmates, proactive, agentId, threadId } = bench
   const enqueue = proactive.enqueue.bind(proactive)
   vi.spyOn(proactive, 'enqueue').mockImplementation((...result) => telling.wait().then(() => enqueue(...result)))
-  const sent = classmates.dispatch(owner, { threadId, agentId }, { agentId: 'default', message: '查航班' })
+  const sent = classmates.dispatch(owner, { threadId, agentId }, { agentId: 'default', message: '查航班', key: 'k' })
   await telling.reached
 
   expect(await bench.remove()).toBe(200)

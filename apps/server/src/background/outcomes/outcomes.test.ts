@@ -125,7 +125,7 @@ test('a task begun in a hand-off asks and reports in the thread that handed the 
   const bench = await backgroundBench({ script: [asking('几点？'), finishing('订好了')] })
   const { id: agentId } = await bench.agents.create(owner, agentInputSchema.parse({ name: '小林' }))
   const sender = { threadId: await bench.thread(), agentId: 'default' }
-  await bench.classmates.dispatch(owner, sender, { agentId, message: '订位' })
+  await bench.classmates.dispatch(owner, sender, { agentId, message: '订位', key: 'k' })
   const [handOff] = await bench.store.list<ClassmateRun>(owner, CLASSMATE_RUNS)
   const task = await bench.post('/tasks', { prompt: '订位', agentId, originThreadId: handOff?.threadId })
   await bench.run(task)

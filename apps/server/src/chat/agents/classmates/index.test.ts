@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { DEFAULT_OWNER as OWNER } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Classroom, classroom, PARENT, RECEIVER, until } from '../../../../test/classmates.ts'
+import { captureLog } from '../../../../test/log.ts'
 import { saying, scripted, text, toolCall, untilStopped } from '../../../../test/threads.ts'
 import type { ChatMessage } from '../../messages/types.ts'
 import { runTitle } from './names.ts'
@@ -27,7 +28,7 @@ test.each([
 
 test('the sender gets a receipt, and the roster says who is doing what', async () => {
   const { classmates, record, stop } = await classroom([untilStopped([])])
-  const receipt = await classmates.dispatch(OWNER, PARENT, { agentId: RECEIVER, message: '查航班' })
+  const receipt = await classmates.dispatch(OWNER, PARENT, { agentId: RECEIVER, message: '查航班', key: 'k' })
   const { id } = await record()
   expect(receipt).toEqual({ sent: true, to: '小林', runId: id, receipt: zhCN.agents.sendReceipt('小林') })
 
@@ -36,7 +37,7 @@ test('the sender gets a receipt, and the roster says who is doing what', async (
     zhCN.agents.rosterLine('小林', RECEIVER, [zhCN.agents.rosterDoing('查航班', id)]),
   ]
   expect(await classmates.roster(OWNER, PARENT)).toBe([zhCN.agents.rosterNow, ...lines].join('\n'))
-  expect(await classmates.dispatch(OWNER, PARENT, { agentId: 'nobody', message: '查' })).toEqual({
+  expect(await classmates.dispatch(OWNER, PARENT, { agentId: 'nobody', message: '查', key: 'k' })).toEqual({
     error: zhCN.agents.notFound,
     classmates: lines,
   })
@@ -56,6 +57,25 @@ test('under one key work is handed on once, also by a turn that is resumed after
   const restarted = await classroom([], { store: first.store })
   expect([again, await hand(restarted)]).toEqual([receipt, receipt])
   expect([first.makeAgent.mock.calls.length, restarted.makeAgent.mock.calls.length]).toEqual([1, 0])
+})
+
+test.each([
+  { what: 'was stopped', first: untilStopped([]), end: (room: Classroom) => room.stop() },
+  { what: 'has failed', first: { run: () => Promise.reject(new Error('断了')) }, end: () => {} },
+])('work that $what is handed on anew under its key, once', async ({ first, end }) => {
+  captureLog()
+  const room = await classroom([first, untilStopped([])])
+  const hand = () => room.classmates.dispatch(OWNER, PARENT, { agentId: RECEIVER, message: '查航班', key: 'k' })
+  const receipt = await hand()
+  await until(() => room.makeAgent.mock.calls.length === 1)
+  await end(room)
+  await room.outcome()
+
+  const again = await Promise.all([hand(), hand()])
+  const running = room.classmates.running(OWNER, PARENT.agentId)
+  expect(running).toHaveLength(1)
+  expect(again).toEqual(Array(2).fill({ ...receipt, runId: running[0]?.runId }))
+  await room.stop()
 })
 
 test('pages hear of each step once, and of nothing else in the hidden thread', async () => {

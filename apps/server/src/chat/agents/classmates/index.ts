@@ -67,18 +67,18 @@ export class Classmates {
 
   /**
    * Answers once the receiver's turn is under way. If it can't be, the sender learns that as the result. The same
-   * `key` always means the same hand-off, whatever has become of it.
+   * `key` means the same hand-off, until that is stopped or fails: a receipt promises that the work gets done.
    */
   async dispatch(
     owner: string,
     parent: Parent,
-    { agentId, message, key }: { agentId: string; message: string; key?: string },
+    { agentId, message, key }: { agentId: string; message: string; key: string },
   ): Promise<{ sent: true; to: string; runId: string; receipt: string } | Refusal> {
     const { store, agents } = this.#options
     const receiver = await agents.get(owner, agentId)
     if (!receiver) return this.#refusal(owner, parent, zhCN.agents.notFound)
 
-    const runId = key ? sha256Hex(key) : randomUUID()
+    const runId = await this.#runIdFor(owner, key)
     const run = await store.insertIfAbsent<ClassmateRun>(owner, CLASSMATE_RUNS, {
       id: runId,
       parentThreadId: parent.threadId,
@@ -153,6 +153,18 @@ export class Classmates {
     return withSteps(this.#options, owner, threadId, messages)
   }
 
+  /** The id of a hand-off that was given up is the key of the next try. */
+  async #runIdFor(owner: string, key: string): Promise<string> {
+    const runId = sha256Hex(key)
+    const earlier = await this.#options.store.get<ClassmateRun>(owner, CLASSMATE_RUNS, runId)
+    return earlier && this.#isGivenUp(earlier.threadId) ? this.#runIdFor(owner, runId) : runId
+  }
+
+  #isGivenUp(threadId: string): boolean {
+    const status = (this.#running.get(threadId) ?? this.#runs.get(threadId))?.status
+    return status === 'stopped' || status === 'error'
+  }
+
   /** Answers the hand-off if it is running. */
   #remember(owner: string, run: ClassmateRun): HandOff | undefined {
     const { threadId } = run
@@ -182,8 +194,7 @@ export class Classmates {
 
     // Those who continue threads know nothing of hand-offs. Work that was stopped, or reported as failed, must not
     // go on behind the user's back; the turn is stopped before its agent runs.
-    const status = (handOff ?? this.#runs.get(threadId))?.status
-    if (status === 'stopped' || status === 'error') {
+    if (this.#isGivenUp(threadId)) {
       this.#options.runner.stop({ owner, threadId }).catch((error) => backgroundFailure('classmate stop', error))
     }
     handOff?.turnStarted()

@@ -4,6 +4,7 @@ export default defineConfig({
   test: {
     include: ['{apps,packages}/**/*.test.ts'],
     globalSetup: './apps/server/test/dump.ts',
+    setupFiles: './apps/server/test/each-file.ts',
     // The files of one process share their modules, and so one database engine. A test that changes `process.env`,
     // globals or module state puts it back.
     isolate: false,

@@ -34,6 +34,12 @@ export function rememberCredential(value: string): void {
   secretsPattern = new RegExp(longestFirst.map(escapePattern).join('|'), 'g')
 }
 
+/** For tests, whose files share a process. */
+export function forgetSecrets(): void {
+  secrets.clear()
+  secretsPattern = undefined
+}
+
 /** Remembers a value without the white space around it. */
 export function rememberSecret(value: string | undefined): void {
   if (value) rememberCredential(value.trim())

@@ -1,6 +1,6 @@
 import type { Holdings } from '#chat/agents/holdings.ts'
+import type { Artifacts } from './artifacts/artifacts.ts'
 import type { DesktopSessions } from './desktop/sessions.ts'
-import type { Artifacts } from './panel/artifacts.ts'
 
 interface Holders {
   artifacts: Pick<Artifacts, 'removeAgentIn' | 'dropSnapshots'>

@@ -2,7 +2,7 @@
 import type { PostCard } from '@assistant/domain/post-card'
 import { createSamplePdf } from '@assistant/integrations/pdf'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { DecoratedSession, PageObservation } from '#computer/browser/session.ts'
+import type { DecoratedSession, PageObservation } from '#computer/browser-worker/session.ts'
 import type { Transcript } from '#computer/transcripts/records.ts'
 import { localKeys } from '#core/access/local-keys.ts'
 import type { FileRecord } from '#core/files/files.ts'

@@ -1,4 +1,4 @@
-import type { Artifact } from '#computer/panel/types.ts'
+import type { Artifact } from '#computer/artifacts/types.ts'
 import type { Store } from '#core/db/store.ts'
 
 /** The files that a task has presented, or the commands that it has started. Oldest first. */

@@ -4,7 +4,7 @@ import { temporaryFolder } from '../../../test/config.ts'
 import { emptyStore } from '../../../test/database.ts'
 import { answer, failure, PICTURE, testDesktop, WINDOW } from '../../../test/desktop.ts'
 import { saying, threadRunner } from '../../../test/threads.ts'
-import { Artifacts } from '../panel/artifacts.ts'
+import { Artifacts } from '../artifacts/artifacts.ts'
 import { captureCompletion } from './completion.ts'
 import { CompletionDelivery } from './delivery.ts'
 

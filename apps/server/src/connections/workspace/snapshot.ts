@@ -2,7 +2,7 @@
 import type { CalendarEvent } from '@assistant/domain/calendar'
 import type { MailMessage } from '@assistant/domain/mail'
 import type { ActionRecord, ActivityRecord } from '#chat/actions/types.ts'
-import type { BrowserSession } from '#computer/browser/session.ts'
+import type { BrowserSession } from '#computer/browser-worker/session.ts'
 import type { ServerConfig } from '#core/config.ts'
 import type { FileRecord } from '#core/files/files.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'

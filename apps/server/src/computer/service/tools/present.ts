@@ -2,8 +2,8 @@
 import { z } from 'zod'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { MAX_CONTENT_BYTES } from '../../panel/artifacts.ts'
-import type { Presented } from '../../panel/types.ts'
+import { MAX_CONTENT_BYTES } from '../../artifacts/artifacts.ts'
+import type { Presented } from '../../artifacts/types.ts'
 import { longPath } from './common.ts'
 import type { Toolkit } from './toolkit.ts'
 

@@ -5,8 +5,8 @@ import type { ContentPart } from '#chat/messages/content.ts'
 import type { Files } from '#core/files/files.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import type { Artifacts } from '../../panel/artifacts.ts'
-import type { ArtifactContext } from '../../panel/types.ts'
+import type { Artifacts } from '../../artifacts/artifacts.ts'
+import type { ArtifactContext } from '../../artifacts/types.ts'
 import type { ComputerService } from '../service.ts'
 
 export interface ComputerToolServices {

@@ -9,6 +9,7 @@ export function clientOver(answer: (request: SeenRequest) => unknown) {
   const requests: SeenRequest[] = []
   const client = new GoogleClient({
     getAccessToken: async () => 'token',
+    pausesMs: [0, 0],
     async fetch(url, init) {
       const request = { ...init, url: new URL(String(url)) }
       requests.push(request)

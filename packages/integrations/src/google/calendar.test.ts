@@ -7,7 +7,7 @@ const event = {
   etag: '"1"',
   start: { dateTime: '2030-05-01T09:00:00Z' },
   end: { dateTime: '2030-05-01T10:00:00Z' },
-  attendees: [{ email: 'a@x.com' }],
+  attendees: [{ email: 'a@x.com', responseStatus: 'accepted' }, { displayName: 'hidden' }],
 }
 const draft = eventDraftSchema.parse({
   title: '例会',
@@ -90,6 +90,19 @@ describe('writing', () => {
       ['PATCH?sendUpdates=all', '"1"', { ...timed, date: null }],
       ['DELETE?sendUpdates=all', '"1"', undefined],
     ])
+  })
+
+  test.each([
+    [['A@x.com'], undefined],
+    [
+      ['a@x.com', 'b@x.com'],
+      [...event.attendees, { email: 'b@x.com' }],
+    ],
+    [['b@x.com'], [{ displayName: 'hidden' }, { email: 'b@x.com' }]],
+  ])('the guests %j', async (attendees, sent) => {
+    const { client, writes } = clientOver(() => event)
+    await client.updateEvent('e', { ...draft, attendees }, '"1"')
+    expect(JSON.parse(String(writes()[0]?.body)).attendees).toEqual(sent)
   })
 
   test.each([

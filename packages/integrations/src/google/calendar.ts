@@ -13,7 +13,7 @@ import {
 } from '@assistant/domain/calendar'
 import { z } from 'zod'
 import { GoogleApiError, RecurringEventError } from './errors.ts'
-import { eventFromGoogle, eventToGoogle, type GoogleEvent, googleEventSchema } from './event.ts'
+import { changedGuests, eventFromGoogle, eventToGoogle, type GoogleEvent, googleEventSchema } from './event.ts'
 import {
   afterWrite,
   CALENDAR,
@@ -129,9 +129,10 @@ export async function updateEvent(
   expectedVersion: string,
 ): Promise<CalendarEvent> {
   const draft = eventDraftSchema.parse(given)
-  const condition = await ifUnchanged(request, draft.calendarId, id, expectedVersion)
-  const change = eventToGoogle(draft, { clearUnused: true })
-  const answer = await request(`${eventUrl(draft.calendarId, id)}?${NOTIFYING}`, 'PATCH', change, condition)
+  const event = await unchangedEvent(request, draft.calendarId, id, expectedVersion)
+  const change = { ...eventToGoogle(draft, { clearUnused: true }), attendees: changedGuests(event, draft.attendees) }
+  const url = `${eventUrl(draft.calendarId, id)}?${NOTIFYING}`
+  const answer = await request(url, 'PATCH', change, { 'If-Match': expectedVersion })
   return afterWrite(() => eventFromGoogle(answer, draft.calendarId, draft.timeZone))
 }
 
@@ -141,17 +142,17 @@ export async function deleteEvent(
   id: string,
   expectedVersion: string,
 ): Promise<void> {
-  const condition = await ifUnchanged(request, calendarId, id, expectedVersion)
-  await request(`${eventUrl(calendarId, id)}?${NOTIFYING}`, 'DELETE', undefined, condition)
+  await unchangedEvent(request, calendarId, id, expectedVersion)
+  await request(`${eventUrl(calendarId, id)}?${NOTIFYING}`, 'DELETE', undefined, { 'If-Match': expectedVersion })
 }
 
-/** Fails for an event that has changed. With the header that it yields, Google refuses a change that comes later still. */
-async function ifUnchanged(request: GoogleRequest, calendarId: string, id: string, expectedVersion: string) {
-  const version = eventVersion(await readSingleEvent(request, calendarId, id))
-  if (version !== expectedVersion) {
+/** Fails for an event that has changed. With `If-Match`, Google refuses a write before which it changes later still. */
+async function unchangedEvent(request: GoogleRequest, calendarId: string, id: string, expectedVersion: string) {
+  const event = await readSingleEvent(request, calendarId, id)
+  if (eventVersion(event) !== expectedVersion) {
     throw new GoogleApiError(409, 'This event changed since review. Prepare a new action.')
   }
-  return { 'If-Match': version }
+  return event
 }
 
 function eventVersion({ etag }: GoogleEvent): string {

@@ -3,6 +3,8 @@ import { MailLimitError } from './errors.ts'
 import { MAX_ATTACHMENT_BYTES } from './request.ts'
 
 export const ENCODED_WORD = /=\?([^?\s]+)\?([bq])\?([^?]*)\?=/gi
+/** Of one charset: a character may begin in one word and end in the next. */
+const ENCODED_RUN = /=\?([^?\s]+)\?[bq]\?[^?]*\?=(?:=\?\1\?[bq]\?[^?]*\?=)*/gi
 const BETWEEN_ENCODED_WORDS = /(?<=\?=)(?:[ \t]|\r\n[ \t])+(?==\?)/g
 
 const ENTITY = /&(?:(amp|lt|gt|quot|apos|nbsp)|#(\d+|x[\da-f]+));/gi
@@ -32,13 +34,13 @@ export function decodeText(bytes: Uint8Array, charset: string): string | undefin
 
 /** RFC 2047. A word in an unknown charset stays as it is. */
 export function decodeMimeWords(text: string): string {
-  return text
-    .replace(BETWEEN_ENCODED_WORDS, '')
-    .replace(ENCODED_WORD, (word, charset: string, encoding: string, content: string) => {
-      const bytes = encoding.toLowerCase() === 'b' ? Buffer.from(content, 'base64') : quotedPrintable(content)
-      // A language may follow the charset: "utf-8*zh".
-      return decodeText(bytes, charset.replace(/\*.*/, '')) ?? word
-    })
+  return text.replace(BETWEEN_ENCODED_WORDS, '').replace(ENCODED_RUN, (run, charset: string) => {
+    const words = Array.from(run.matchAll(ENCODED_WORD), ([, , encoding, content = '']) =>
+      encoding?.toLowerCase() === 'b' ? Buffer.from(content, 'base64') : quotedPrintable(content),
+    )
+    // A language may follow the charset: "utf-8*zh".
+    return decodeText(Buffer.concat(words), charset.replace(/\*.*/, '')) ?? run
+  })
 }
 
 /** The few entities that Gmail uses in a snippet. */

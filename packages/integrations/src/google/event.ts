@@ -14,7 +14,8 @@ export const googleEventSchema = z.object({
   end: timeSchema,
   location: z.string().default(''),
   description: z.string().default(''),
-  attendees: z.array(z.object({ email: z.string() })).default([]),
+  /** Google hides the addresses of some guests, and hands all their other members back as it got them. */
+  attendees: z.array(z.looseObject({ email: z.string().optional() })).default([]),
 })
 
 export type GoogleEvent = z.output<typeof googleEventSchema>
@@ -37,7 +38,7 @@ export function eventFromGoogle(resource: unknown, calendarId: string, defaultZo
     timeZone: start.timeZone ?? defaultZone,
     location,
     description,
-    attendees: attendees.map(({ email }) => email),
+    attendees: attendees.flatMap(({ email }) => email ?? []),
   }
 }
 
@@ -56,6 +57,18 @@ export function eventToGoogle(draft: EventDraft, { clearUnused = false } = {}): 
     description: draft.description,
     attendees: draft.attendees.map((email) => ({ email })),
   }
+}
+
+/**
+ * Google replaces the whole list, answers included: those who stay keep their entries, and a list that hasn't changed
+ * isn't sent.
+ */
+export function changedGuests({ attendees }: GoogleEvent, wanted: readonly string[]): object[] | undefined {
+  const addresses = new Set(wanted.map((email) => email.toLowerCase()))
+  const staying = attendees.filter(({ email }) => !email || addresses.has(email.toLowerCase()))
+  const invited = new Set(staying.map(({ email }) => email?.toLowerCase()))
+  const added = [...addresses].filter((email) => !invited.has(email)).map((email) => ({ email }))
+  return staying.length === attendees.length && added.length === 0 ? undefined : [...staying, ...added]
 }
 
 /** A draft may end at the minute. Google takes RFC 3339, which may not. */

@@ -9,6 +9,8 @@ import { MIB } from './request.ts'
 
 const MAX_TEXT = MIB
 const MAX_LEVEL = 30
+/** Stands for a subject that is missing, also in the reply that a model words. */
+export const NO_SUBJECT = '(No subject)'
 
 const gmailPartSchema = z.object({
   mimeType: z.string().optional(),
@@ -32,26 +34,20 @@ export const gmailMessageSchema = z.object({
 })
 
 type GmailPart = z.output<typeof gmailPartSchema>
+interface Part extends GmailPart {
+  parts: Part[]
+}
 export type GmailMessage = z.output<typeof gmailMessageSchema>
 type FetchPart = (attachmentId: string) => Promise<Uint8Array>
 
 /** Fails with `MailLimitError` rather than cut anything. `fetchPart` brings a text that Gmail stores apart. */
 export async function mapMessage(message: GmailMessage, fetchPart: FetchPart): Promise<MailMessage> {
-  const attachments: AttachmentReference[] = []
-  const plain: string[] = []
-  const html: string[] = []
-  for (const part of [...walk(message.payload, 0)]) {
-    if (isAttachment(part)) {
-      if (part.body.attachmentId) attachments.push(`${message.id}:${part.body.attachmentId}:${encodedName(part)}`)
-    } else if (part.mimeType === 'text/plain' || part.mimeType === 'text/html') {
-      const text = await textOf(part, fetchPart)
-      if (text !== undefined) (part.mimeType === 'text/plain' ? plain : html).push(text)
-    }
-  }
-
+  const content = partTree(message.payload, 0)
+  const attachments = [...attachmentsIn(content)].flatMap((part): AttachmentReference[] =>
+    part.body.attachmentId ? [`${message.id}:${part.body.attachmentId}:${encodedName(part)}`] : [],
+  )
   const outline = outlineOf(message)
-  const texts = plain.length > 0 || html.length === 0 ? plain : await readable(html)
-  const body = texts.length > 0 ? texts.join('\n\n') : outline.body
+  const body = (await readableText(content, fetchPart)) || outline.body
   checkTextSize(body.length)
   return { ...outline, body, attachments }
 }
@@ -70,7 +66,7 @@ export function outlineOf({ id, threadId, snippet, internalDate, labelIds, paylo
     from,
     sender: displayName || from,
     to: parseAddressList(headers.get('to') ?? ''),
-    subject: decodeMimeWords(headers.get('subject') ?? '(No subject)'),
+    subject: decodeMimeWords(headers.get('subject') ?? NO_SUBJECT),
     body: decodeHtmlEntities(snippet),
     date: Number.isNaN(date.getTime()) ? '' : date.toISOString(),
     unread: labelIds.includes('UNREAD'),
@@ -84,12 +80,35 @@ export function partHeaders({ headers }: GmailPart): Map<string, string> {
   return new Map(headers.map(({ name, value }) => [name.toLowerCase(), value]))
 }
 
-/** Depth first. The parts of an attachment, such as a forwarded mail, are not the mail's own. */
-function* walk(part: GmailPart, level: number): Generator<GmailPart> {
+/** The parts of an attachment, such as a forwarded mail, are not the mail's own. */
+function partTree(part: GmailPart, level: number): Part {
   if (level > MAX_LEVEL) throw new MailLimitError('Gmail message MIME nesting exceeds the limit')
-  yield part
-  if (isAttachment(part)) return
-  for (const child of part.parts) yield* walk(gmailPartSchema.parse(child), level + 1)
+  const children = isAttachment(part) ? [] : part.parts
+  return { ...part, parts: children.map((child) => partTree(gmailPartSchema.parse(child), level + 1)) }
+}
+
+function* attachmentsIn(part: Part): Generator<Part> {
+  if (isAttachment(part)) yield part
+  for (const child of part.parts) yield* attachmentsIn(child)
+}
+
+/** All texts in their order, but of alternative versions only one: plain text, unless that is blank. */
+async function readableText(part: Part, fetchPart: FetchPart): Promise<string> {
+  if (isAttachment(part)) return ''
+  if (part.mimeType === 'text/plain') return (await textOf(part, fetchPart)) ?? ''
+  if (part.mimeType === 'text/html') return fromHtml((await textOf(part, fetchPart)) ?? '')
+
+  const alternatives = part.mimeType === 'multipart/alternative'
+  const isPlain = ({ mimeType }: Part) => Number(mimeType === 'text/plain')
+  const children = alternatives ? part.parts.toSorted((one, other) => isPlain(other) - isPlain(one)) : part.parts
+  const texts: string[] = []
+  for (const child of children) {
+    const text = await readableText(child, fetchPart)
+    if (!text.trim()) continue
+    if (alternatives) return text
+    texts.push(text)
+  }
+  return texts.join('\n\n')
 }
 
 function isAttachment(part: GmailPart): boolean {
@@ -119,14 +138,10 @@ async function bytesOf({ body }: GmailPart, fetchPart: FetchPart): Promise<Uint8
 }
 
 /** A mail may have many parts, and the server has other things to do in between. */
-async function readable(htmlParts: string[]): Promise<string[]> {
+async function fromHtml(html: string): Promise<string> {
   const { htmlToText } = await import('./html-text.ts')
-  const texts: string[] = []
-  for (const html of htmlParts) {
-    await nextTurn()
-    texts.push(htmlToText(html))
-  }
-  return texts
+  await nextTurn()
+  return htmlToText(html)
 }
 
 function checkTextSize(size: number): void {

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { clientOver, headerList } from '../../test/google.ts'
+import { GoogleClient } from '../google.ts'
 
 const text = (mimeType: string, content: string | Uint8Array, charset = '') => ({
   mimeType,
@@ -8,6 +9,7 @@ const text = (mimeType: string, content: string | Uint8Array, charset = '') => (
 })
 const plain = (content: string) => text('text/plain', content)
 const html = (content: string) => text('text/html', content)
+const alternatives = (...parts: object[]) => ({ mimeType: 'multipart/alternative', parts })
 const nested = (levels: number): object => (levels === 0 ? plain('deep') : { parts: [nested(levels - 1)] })
 const unclosedTags = (count: number) => Array.from({ length: count }, (_, index) => `<b id=${index}>`).join('')
 const message = (payload: object, id = 'm') => ({ id, threadId: 't', snippet: 'a &LT;&#x62;&#62; &#xD800;', payload })
@@ -38,6 +40,8 @@ describe('headers', () => {
   test.each([
     ['=?UTF-8*zh?q?=E4=BD=A0_?=\r\n =?big5?b?pm4=?= x', '你 好 x'],
     ['=?x-none?B?YQ==?=', '=?x-none?B?YQ==?='],
+    ['=?utf-8?B?5Lya6K6u6YCa?=\r\n =?UTF-8?B?55+l?=', '会议通知'],
+    ['=?utf-8?B?5Lya?= =?utf-8?Q?=E8?= =?utf-8?Q?=AE=AE?=', '会议'],
   ])('Subject: %j', async (SUBJECT, subject) => {
     expect(await read({ headers: headerList({ SUBJECT }) })).toMatchObject({ subject })
   })
@@ -58,7 +62,14 @@ describe('headers', () => {
 
 describe('content', () => {
   test.each([
-    ['plain text wins', { parts: [html('<p>rich</p>'), plain('one'), plain('two')] }, 'one\n\ntwo'],
+    ['two versions', alternatives(html('<p>rich</p>'), plain('plain')), 'plain'],
+    ['a blank plain version', alternatives(plain(' \r\n'), html('<p>rich</p>')), 'rich'],
+    ['a footer that a list has added', { parts: [html('<p>rich</p>'), plain('footer')] }, 'rich\n\nfooter'],
+    [
+      'text around a picture',
+      { parts: [alternatives(plain('one'), { parts: [html('one'), html('again')] }), plain('two')] },
+      'one\n\ntwo',
+    ],
     ['Big5', text('text/plain', Uint8Array.of(0xa6, 0x6e), 'big5'), '好'],
     ['an unknown charset', text('text/plain', '好', 'x-none'), '好'],
     ['text stored apart', { mimeType: 'text/plain', body: { attachmentId: 'apart' } }, 'apart'],
@@ -138,6 +149,28 @@ describe('the listing', () => {
       return message({ headers: headerList({ Subject: 'large' }), parts })
     })
     expect(await client.listMail()).toMatchObject([{ subject: 'large', body: SNIPPET }])
+  })
+
+  test('it reads ten mails at a time, and again what Google has refused for the moment', async () => {
+    const reading = { now: 0, most: 0 }
+    const refused = new Set<string>()
+    const client = new GoogleClient({
+      getAccessToken: async () => 'token',
+      pausesMs: [0, 0],
+      async fetch(input) {
+        const id = String(new URL(String(input)).pathname.split('/').at(-1))
+        if (id === 'messages')
+          return Response.json({ messages: Array.from({ length: 30 }, (_, n) => ({ id: `m${n}` })) })
+        reading.most = Math.max(reading.most, ++reading.now)
+        await new Promise(setImmediate)
+        reading.now--
+        if (refused.has(id)) return Response.json(message({}, id))
+        refused.add(id)
+        return new Response(null, { status: refused.size % 2 ? 429 : 503 })
+      },
+    })
+    expect(await client.listMail()).toHaveLength(30)
+    expect(reading.most).toBe(10)
   })
 
   test('it ends after 30, and a failure of Google is not taken for a deleted mail', async () => {

@@ -6,6 +6,8 @@ import { type GmailMessage, gmailMessageSchema, mapMessage, outlineOf } from './
 import { checkedResourceId, GMAIL, type GoogleRequest, MAX_ATTACHMENT_BYTES } from './request.ts'
 
 const LISTING_SIZE = 30
+/** Gmail refuses who asks for many at once. */
+const READ_AT_ONCE = 10
 
 const listingSchema = z.object({ messages: z.array(z.object({ id: z.string() })).default([]) })
 const threadSchema = z.object({ id: z.string(), messages: z.array(gmailMessageSchema).default([]) })
@@ -18,14 +20,12 @@ const attachmentSchema = z.object({ data: z.string(), size: z.int().min(0).optio
 export async function listMail(request: GoogleRequest, query: string): Promise<MailMessage[]> {
   const parameters = new URLSearchParams({ maxResults: String(LISTING_SIZE), q: query })
   const { messages } = listingSchema.parse(await request(`${GMAIL}/messages?${parameters}`))
-  const mails = await Promise.all(
-    messages.slice(0, LISTING_SIZE).map(({ id }) =>
-      listedMail(request, id).catch((error: unknown) => {
-        if (error instanceof GoogleApiError && error.status === 404) return undefined
-        throw error
-      }),
-    ),
-  )
+  const listed = messages.slice(0, LISTING_SIZE)
+  const mails: (MailMessage | undefined)[] = []
+  while (mails.length < listed.length) {
+    const next = listed.slice(mails.length, mails.length + READ_AT_ONCE)
+    mails.push(...(await Promise.all(next.map(({ id }) => listedMail(request, id)))))
+  }
   return mails.filter((mail) => mail !== undefined)
 }
 
@@ -57,13 +57,15 @@ export function checkAttachmentSize(bytes: number): void {
   if (bytes > MAX_ATTACHMENT_BYTES) throw new MailLimitError('Attachment is too large (10 MiB limit)')
 }
 
-async function listedMail(request: GoogleRequest, id: string): Promise<MailMessage> {
+/** `undefined` for one that is gone. */
+async function listedMail(request: GoogleRequest, id: string): Promise<MailMessage | undefined> {
   const read = async (format: string) => gmailMessageSchema.parse(await request(`${messageUrl(id)}?format=${format}`))
   let message: GmailMessage | undefined
   try {
     message = await read('full')
     return await wholeMail(request, message)
   } catch (error) {
+    if (error instanceof GoogleApiError && error.status === 404) return undefined
     if (!(error instanceof MailLimitError || error instanceof UnreadableAnswerError)) throw error
     return outlineOf(message ?? (await read('metadata')))
   }

@@ -24,18 +24,19 @@ test.each<[string, () => Response, string, string]>([
   ['no JSON', () => new Response('<p>'), UNREADABLE, UNKNOWN],
   ['an endless body', () => new Response(endless()), UNREADABLE, UNKNOWN],
   ['a huge length', () => new Response('{}', { headers: { 'Content-Length': '15029591' } }), UNREADABLE, UNKNOWN],
-])('%s, for a read and for a write, each sent once', async (_, answer, ofRead, ofWrite) => {
-  let sent = 0
+])('%s, for a read and for a write, which is sent once', async (_, answer, ofRead, ofWrite) => {
+  const sent: unknown[] = []
   const request = requester({
     getAccessToken: async () => 'token',
-    async fetch() {
-      sent++
+    pausesMs: [0, 0],
+    async fetch(_url, init) {
+      sent.push(init?.method)
       return answer()
     },
   })
   await expect(request('https://google.example')).rejects.toThrow(ofRead)
   await expect(request('https://google.example', 'POST', {})).rejects.toThrow(ofWrite)
-  expect(sent).toBe(2)
+  expect(sent.filter((method) => method === 'POST')).toHaveLength(1)
 })
 
 test('a redirect is not followed', async () => {

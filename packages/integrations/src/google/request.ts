@@ -1,4 +1,5 @@
-/** What every call to Google goes through: bounded in time and size, never redirected, never repeated. */
+/** What every call to Google goes through: bounded in time and size, never redirected, and no write repeated. */
+import { setTimeout as sleep } from 'node:timers/promises'
 import { z } from 'zod'
 import { GoogleApiError, OutcomeUnknownError, UnreadableAnswerError } from './errors.ts'
 
@@ -13,10 +14,13 @@ export const MAX_ATTACHMENT_NAME_BYTES = 180
 const MAX_RESPONSE_BYTES = Math.ceil((MAX_ATTACHMENT_BYTES * 4) / 3) + MIB
 const TIMEOUT_MS = 30_000
 const MAX_ERROR_LENGTH = 500
+const PAUSES_MS = [500, 2000]
 
 export interface GoogleClientOptions {
   fetch?: typeof fetch
   getAccessToken(): Promise<string>
+  /** Before a read is repeated that Google has refused for the moment. */
+  pausesMs?: readonly number[]
 }
 
 /** Yields the answer's JSON; nothing for a deletion without content. Any method but GET is a write. */
@@ -29,7 +33,26 @@ export type GoogleRequest = (
 
 const refusalSchema = z.object({ error: z.object({ message: z.string() }) })
 
-export function requester({ fetch: fetcher = fetch, getAccessToken }: GoogleClientOptions): GoogleRequest {
+export function requester({ pausesMs = PAUSES_MS, ...options }: GoogleClientOptions): GoogleRequest {
+  const ask = singleRequest(options)
+  return async (url, method = 'GET', ...rest) => {
+    for (const pause of method === 'GET' ? pausesMs : []) {
+      try {
+        return await ask(url, method, ...rest)
+      } catch (error) {
+        if (!isPassing(error)) throw error
+        await sleep(pause)
+      }
+    }
+    return ask(url, method, ...rest)
+  }
+}
+
+function isPassing(error: unknown): boolean {
+  return error instanceof GoogleApiError && (error.status === 429 || error.status >= 500)
+}
+
+function singleRequest({ fetch: fetcher = fetch, getAccessToken }: GoogleClientOptions): GoogleRequest {
   return async (url, method = 'GET', body, headers = {}) => {
     const write = method !== 'GET'
     const lost = (readFailure: Error) => {

@@ -57,14 +57,29 @@ test('a mail without attachments is one part, with CRLF in its text', async () =
   expect(source).not.toMatch(/^B?cc:/im)
 })
 
+/** Of 20 characters each, with the blank behind it. */
+const messageIds = (from: number, to: number) =>
+  Array.from({ length: to - from }, (_, index) => `<${String(from + index).padStart(15, '0')}@x>`).join(' ')
+
 test.each([
   ['', '<m@x>'],
   ['<a@x><m@x>  <b@x> ', '<a@x> <m@x> <b@x>'],
+  ['<a@x>\r\n\t<b@x>', '<a@x> <b@x> <m@x>'],
+  [messageIds(0, 60), `${messageIds(0, 1)} ${messageIds(14, 60)} <m@x>`],
+  [`<${'a'.repeat(941)}@x> <b@x>`, '<b@x> <m@x>'],
 ])('a reply to a mail with the references %j', async (References, references) => {
   expect(await gmail({ References }).send(reply)).toMatchObject({
     threadId: 't',
     read: { inReplyTo: '<m@x>', references },
   })
+})
+
+test.each([
+  ['Re: 合同', '回复：合同'],
+  ['回复: Re：答覆: 合同  附件', 'RE: 合同 附件'],
+  ['Re: (No subject)', ''],
+])('%s answers "%s"', async (subject, Subject) => {
+  expect(await gmail({ Subject }).send({ ...reply, subject })).toMatchObject({ threadId: 't', read: { subject } })
 })
 
 test.each<[string, Partial<EmailDraft>, Record<string, string>?, Attachment[]?]>([
@@ -74,9 +89,9 @@ test.each<[string, Partial<EmailDraft>, Record<string, string>?, Attachment[]?]>
   ['Reply subject must match', { ...reply, subject: 'Re: 再见' }],
   ['Invalid Message-ID', reply, { 'Message-ID': '<m@x>\r\nBcc: evil@x.com' }],
   ['no valid Message-ID', reply, { 'Message-ID': '<m@x> Bcc: <evil@x.com>' }],
-  ['Invalid References', reply, { References: '<a@x>\r\n<b@x>' }],
+  ['Invalid References', reply, { References: '<a@x>\0<b@x>' }],
   ['invalid References headers', reply, { References: `${'<a@a@a> '.repeat(60)}x` }],
-  ['exceeds the supported length', reply, { References: `<${'a'.repeat(941)}@x>` }],
+  ['exceeds the supported length', reply, { 'Message-ID': `<${'a'.repeat(950)}@x>` }],
   ['count exceeds', {}, {}, Array(11).fill(file)],
   ['Invalid attachment name:', {}, {}, [{ ...file, name: 'a\nb' }]],
   ['name length', {}, {}, [{ ...file, name: `${'长'.repeat(60)}x` }]],

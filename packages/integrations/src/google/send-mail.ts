@@ -1,7 +1,7 @@
 import { type EmailDraft, emailDraftSchema } from '@assistant/domain/mail'
 import { z } from 'zod'
 import { decodeMimeWords } from './decoding.ts'
-import { gmailMessageSchema, partHeaders } from './message.ts'
+import { gmailMessageSchema, NO_SUBJECT, partHeaders } from './message.ts'
 import { type Attachment, buildMessage, type Threading } from './mime.ts'
 import { checkAttachmentSize, messageUrl } from './read-mail.ts'
 import {
@@ -74,21 +74,42 @@ async function replyTo(
   if (draft.threadId && draft.threadId !== threadId) throw new Error('Reply thread does not match the source message')
   const headers = partHeaders(payload)
 
-  const inReplyTo = headerSafe(headers.get('message-id') ?? '', 'Message-ID')
+  const inReplyTo = headerSafe(headers.get('message-id')?.trim() ?? '', 'Message-ID')
   if (!ONE_MESSAGE_ID.test(inReplyTo)) throw new Error('Source message has no valid Message-ID for reply threading')
-  if (topicOf(draft.subject) !== topicOf(headers.get('subject') ?? '')) {
+  const topic = topicOf(headers.get('subject') ?? '')
+  if (![topic, topic || NO_SUBJECT].includes(topicOf(draft.subject))) {
     throw new Error('Reply subject must match the source message subject')
   }
 
-  const earlier = headerSafe(headers.get('references') ?? '', 'References').trim()
+  // A long header is folded at any blank.
+  const earlier = headerSafe((headers.get('references') ?? '').replace(/\s+/g, ' ').trim(), 'References')
   if (!ONLY_MESSAGE_IDS.test(earlier)) throw new Error('Source message has invalid References headers')
-  const references = [...new Set([...(earlier.match(MESSAGE_IDS) ?? []), inReplyTo])].join(' ')
+  const references = referenceList(earlier.match(MESSAGE_IDS) ?? [], inReplyTo)
   if (references.length > MAX_REFERENCES_LENGTH) throw new Error('Reply References header exceeds the supported length')
   return { threadId, inReplyTo, references }
 }
 
+/** Of more ids than a header takes, the first and the newest: those by which mail programs find the thread. */
+function referenceList(earlier: string[], inReplyTo: string): string {
+  const whole = [...new Set([...earlier, inReplyTo])].join(' ')
+  if (whole.length <= MAX_REFERENCES_LENGTH) return whole
+
+  const [first = '', ...later] = new Set(earlier.filter((id) => id !== inReplyTo))
+  const firstFits = first.length + 1 + inReplyTo.length <= MAX_REFERENCES_LENGTH
+  const ends = firstFits ? [first, inReplyTo] : [inReplyTo]
+  let room = MAX_REFERENCES_LENGTH - ends.join(' ').length
+  const oldest = later.findLastIndex((id) => {
+    room -= id.length + 1
+    return room < 0
+  })
+  return [...ends.slice(0, -1), ...later.slice(oldest + 1), inReplyTo].join(' ')
+}
+
+/** Mail programs write "Re:" in their own language, and with a wide colon. */
 function topicOf(subject: string): string {
   return decodeMimeWords(subject)
-    .replace(/^(?:\s*re:)+/i, '')
+    .normalize('NFKC')
+    .replace(/^(?:\s*(?:re|回复|答复|回覆|答覆)\s*:)+/i, '')
+    .replace(/\s+/g, ' ')
     .trim()
 }

@@ -28,7 +28,8 @@ export class GoogleStandIn {
   beforeAnswer?: (request: string) => Promise<Response | undefined> | Response | undefined
 
   readonly #consents = new Map<string, URLSearchParams>()
-  readonly #mails = new Map<string, { threadId: string; pdf: Uint8Array }>()
+  readonly #mails = new Map<string, { threadId: string; pdfs: Uint8Array[] }>()
+  #reads = 0
   readonly #app = new Hono()
     .use(async (c, next) => {
       const request = `${c.req.method} ${c.req.path}`
@@ -79,10 +80,9 @@ export class GoogleStandIn {
     return [asked.get('state') ?? '', code]
   }
 
-  /** A mail from the school with a PDF. Yields the attachment's reference. */
-  receive(id: string, pdf: Uint8Array): string {
-    this.#mails.set(id, { threadId: `thread-${id}`, pdf })
-    return `${id}:a1:${encodeURIComponent('同意书 (1).pdf')}`
+  /** A mail from the school with PDFs, all called "同意书 (1).pdf". */
+  receive(id: string, ...pdfs: Uint8Array[]): void {
+    this.#mails.set(id, { threadId: `thread-${id}`, pdfs })
   }
 
   /** Adds or changes an event, which gives it a new version. */
@@ -141,7 +141,12 @@ export class GoogleStandIn {
         }).map(([name, value]) => ({ name, value })),
         parts: [
           { mimeType: 'text/plain', body: { data: Buffer.from('请填好交回。').toString('base64url') } },
-          { mimeType: 'application/pdf', filename: '同意书 (1).pdf', body: { attachmentId: 'a1' } },
+          ...(this.#mails.get(id)?.pdfs ?? []).map((_, index) => ({
+            mimeType: 'application/pdf',
+            filename: '同意书 (1).pdf',
+            // Gmail's ids change with every read.
+            body: { attachmentId: `${index}-${++this.#reads}` },
+          })),
         ],
       },
     })
@@ -149,9 +154,10 @@ export class GoogleStandIn {
       .get('/profile', (c) => c.json({ emailAddress: this.account }))
       .get('/messages', (c) => c.json({ messages: [...this.#mails.keys()].map((id) => ({ id })) }))
       .get('/messages/:id', (c) => c.json(message(c.req.param('id'))))
-      .get('/messages/:id/attachments/a1', (c) =>
-        c.json({ data: Buffer.from(this.#mails.get(c.req.param('id'))?.pdf ?? []).toString('base64url') }),
-      )
+      .get('/messages/:id/attachments/:attachment', (c) => {
+        const pdf = this.#mails.get(c.req.param('id'))?.pdfs[Number.parseInt(c.req.param('attachment'), 10)]
+        return c.json({ data: Buffer.from(pdf ?? []).toString('base64url') })
+      })
       .get('/threads/:id', (c) => {
         const id = c.req.param('id')
         return c.json({ id, messages: [...this.#mails.keys()].map(message).filter(({ threadId }) => threadId === id) })

@@ -49,7 +49,8 @@ test.for(DATABASES)(
   async (database, context) => {
     const google = new GoogleStandIn()
     const pdf = await createSamplePdf()
-    const reference = google.receive('m1', pdf)
+    google.receive('m1', pdf)
+    const name = encodeURIComponent('同意书 (1).pdf')
     const { env, cutConnections } = await google.listen()
     const script: (Answer | string)[] = []
     const provider = await model(() => script.shift() ?? '好了。')
@@ -63,10 +64,10 @@ test.for(DATABASES)(
 
     const page = user.page('t')
     script.push(calling('search_mail', { query: '同意书' }), calling('read_mail_thread', { threadId: 'thread-m1' }))
-    script.push(calling('import_pdf', { reference }))
+    script.push(calling('import_pdf', { reference: `m1:0-1:${name}` }))
     expect(await page.say('把学校的同意书存下来')).toBe('finished')
     expect(page.resultOf('search_mail')).toMatchObject({ matches: [{ threadId: 'thread-m1', sender: 'School' }] })
-    expect(page.resultOf('read_mail_thread')).toMatchObject({ messages: [{ attachments: [reference] }] })
+    expect(page.resultOf('read_mail_thread')).toMatchObject({ messages: [{ attachments: [`m1:0-2:${name}`] }] })
 
     const { files, profile } = await user.call<WorkspaceSnapshot>('GET', '/workspace')
     expect(profile.email).toBe(google.account)

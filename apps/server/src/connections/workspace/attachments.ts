@@ -1,4 +1,8 @@
-/** Brings a mail's PDF into the files library, once for each connection. */
+/**
+ * Brings a mail's PDF into the files library, once for each connection. Gmail gives attachments a new id whenever their
+ * mail is read, and goes on taking the earlier ones.
+ */
+import { createHash } from 'node:crypto'
 import type { MailMessage } from '@assistant/domain/mail'
 import type { GoogleClient } from '@assistant/integrations/google'
 import type { Store } from '#core/db/store.ts'
@@ -13,7 +17,7 @@ interface AttachmentsOptions {
   google(bound: Bound): Pick<GoogleClient, 'getAttachment'>
 }
 
-/** Its `id` is the attachment's reference. */
+/** Its `id` is what lasts of the attachment's reference. Of two with one name in a mail, none is noted. */
 interface ImportRecord {
   id: string
   artifactId: string
@@ -33,33 +37,48 @@ export class Attachments {
   async import(bound: Bound, reference: string): Promise<FileRecord> {
     const { store, files, google } = this.#options
     const { owner, connectionId } = bound
-    const earlier = (await this.#fileIds(bound, [reference])).get(reference)
-    if (earlier) return files.signed(owner, await files.get(owner, earlier))
-
     const [messageId, attachmentId, encodedName] = reference.split(':')
     if (!messageId || !attachmentId || !encodedName) throw new AppError(zhCN.server.attachmentRefInvalid)
     const mail = await store.get<StoredMail>(owner, MAIL, messageId)
-    if (mail?.connectionId !== connectionId || !mail.attachments.includes(reference)) {
+    const id = lastingId(reference)
+    const namesakes = mail?.attachments.filter((each) => lastingId(each) === id) ?? []
+    if (mail?.connectionId !== connectionId || namesakes.length === 0) {
       throw new AppError(zhCN.server.attachmentNotFound, 404)
     }
+    const isOnlyOne = namesakes.length === 1
+    const earlier = isOnlyOne && (await this.#fileIds(bound, [id])).get(id)
+    if (earlier) return files.signed(owner, await files.get(owner, earlier))
 
     const bytes = await google(bound).getAttachment(messageId, attachmentId)
-    const key = JSON.stringify(['attachment', connectionId, reference])
+    const content = createHash('sha256').update(bytes).digest('hex')
+    const key = JSON.stringify(['attachment', connectionId, id, content])
     const file = await files.import(owner, decodeURIComponent(encodedName), bytes, `Gmail · ${mail.subject}`, { key })
-    await store.put<ImportRecord>(owner, IMPORTS, { id: reference, artifactId: file.id, connectionId })
+    if (isOnlyOne) await store.put<ImportRecord>(owner, IMPORTS, { id, artifactId: file.id, connectionId })
     return file
   }
 
   /** The mails with a file id in place of each reference that has been imported. */
   async withImported(bound: Bound, mails: MailMessage[]): Promise<MailMessage[]> {
-    const references = mails.flatMap(({ attachments }) => attachments)
-    const fileIds = await this.#fileIds(bound, references)
-    return mails.map((mail) => ({ ...mail, attachments: mail.attachments.map((each) => fileIds.get(each) ?? each) }))
+    const namesakes = Map.groupBy(
+      mails.flatMap(({ attachments }) => attachments),
+      lastingId,
+    )
+    const unmistakable = [...namesakes].flatMap(([id, { length }]) => (length === 1 ? id : []))
+    const fileIds = await this.#fileIds(bound, unmistakable)
+    return mails.map((mail) => ({
+      ...mail,
+      attachments: mail.attachments.map((each) => fileIds.get(lastingId(each)) ?? each),
+    }))
   }
 
-  async #fileIds({ owner, connectionId }: Bound, references: string[]): Promise<Map<string, string>> {
-    const imports = await this.#options.store.listByIds<ImportRecord>(owner, IMPORTS, references)
+  async #fileIds({ owner, connectionId }: Bound, ids: string[]): Promise<Map<string, string>> {
+    const imports = await this.#options.store.listByIds<ImportRecord>(owner, IMPORTS, ids)
     const ours = imports.filter((record) => record.connectionId === connectionId)
     return new Map(ours.map(({ id, artifactId }) => [id, artifactId]))
   }
+}
+
+/** The mail's id and the file's name. */
+function lastingId(reference: string): string {
+  return reference.replace(/:[^:]*:/, ':')
 }

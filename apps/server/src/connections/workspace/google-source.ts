@@ -111,9 +111,8 @@ export class GoogleSource implements Source {
   async #cacheMail(bound: Bound, read: MailMessage[]): Promise<MailMessage[]> {
     const { store, attachments } = this.#options
     const { owner, connectionId } = bound
-    const mails = await attachments.withImported(bound, read)
-    for (const mail of mails) await store.put<StoredMail>(owner, MAIL, { ...mail, connectionId })
-    return mails
+    for (const mail of read) await store.put<StoredMail>(owner, MAIL, { ...mail, connectionId })
+    return attachments.withImported(bound, read)
   }
 }
 

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import type { ProposalInput } from '@assistant/domain/proposals'
-import { createSamplePdf } from '@assistant/integrations/pdf'
+import { createSamplePdf, fillPdf } from '@assistant/integrations/pdf'
 import PostalMime from 'postal-mime'
 import { describe, expect, test, vi } from 'vitest'
 import type { ActionRecord } from '#chat/actions/types.ts'
@@ -136,12 +136,14 @@ describe('the live workspace', () => {
   test('an attachment is imported once, and only of mail that was read over this connection', async () => {
     const { workspace, google, signIn } = await setUp('live')
     await signIn()
-    const reference = google.receive('m1', await createSamplePdf())
+    google.receive('m1', await createSamplePdf())
+    const reference = `m1:0-1:${encodeURIComponent('同意书 (1).pdf')}`
     const importIt = () => workspace.importAttachment('ann', reference)
     await expect(importIt()).rejects.toMatchObject({ status: 404 })
-    await workspace.searchMail('ann', '')
+    expect(await workspace.searchMail('ann', '')).toMatchObject([{ attachments: [reference] }])
+    expect(await workspace.searchMail('ann', '')).not.toMatchObject([{ attachments: [reference] }])
     await expect(workspace.importAttachment('ann', 'm1::x.pdf')).rejects.toMatchObject({ status: 400 })
-    await expect(workspace.importAttachment('ann', 'm1:a2:x.pdf')).rejects.toMatchObject({ status: 404 })
+    await expect(workspace.importAttachment('ann', 'm1:0-1:x.pdf')).rejects.toMatchObject({ status: 404 })
 
     const [file, racing] = await Promise.all([importIt(), importIt()])
     expect(file).toMatchObject({ id: racing.id, name: '同意书 (1).pdf', source: 'Gmail · 参观同意书' })
@@ -153,9 +155,40 @@ describe('the live workspace', () => {
     expect(google.requests).toEqual([])
 
     await signIn()
-    expect(await workspace.searchMail('ann', '')).toMatchObject([{ attachments: [reference] }])
+    expect(await workspace.searchMail('ann', '')).not.toMatchObject([{ attachments: [file.id] }])
     await signIn()
     await expect(importIt()).rejects.toMatchObject({ status: 404 })
+  })
+
+  test('two attachments with one name are two files, however often they are imported', async () => {
+    const { workspace, google, signIn } = await setUp('live')
+    await signIn()
+    google.receive('m1', await createSamplePdf(), await fillPdf(await createSamplePdf(), { participant_name: 'Lin' }))
+    const importAll = async () => {
+      const [mail] = await workspace.searchMail('ann', '')
+      const files = await Promise.all(mail?.attachments.map((each) => workspace.importAttachment('ann', each)) ?? [])
+      return files.map(({ id }) => id)
+    }
+    const ids = await importAll()
+    expect(new Set(ids).size).toBe(2)
+    expect(await importAll()).toEqual(ids)
+  })
+
+  test.each([
+    [/\/messages/, { mail: [], events: [{ id: 'e' }] }],
+    [/\/events/, { mail: [{ id: 'm1' }], events: [] }],
+  ])('approvals are listed though Google refuses %s', async (refused, listed) => {
+    captureLog()
+    const { workspace, google, actions, signIn } = await setUp('live')
+    await signIn()
+    google.receive('m1')
+    google.putEvent('e')
+    await actions.propose('ann', mailProposal)
+    google.beforeAnswer = (request) => (refused.test(request) ? new Response(null, { status: 403 }) : undefined)
+    const snapshot = await workspace.snapshot('ann')
+    expect(snapshot).toMatchObject({ ...listed, actions: [{ status: 'awaiting_review' }] })
+    expect(snapshot.connections[0]).toMatchObject({ id: 'google', status: 'unavailable' })
+    await expect(workspace.sectionSnapshot('ann', 'all')).rejects.toThrow('403')
   })
 
   test('a file whose name is too long for a mail goes out under its beginning', async () => {

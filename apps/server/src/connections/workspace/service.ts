@@ -14,6 +14,7 @@ import type { BrowserSession } from '#computer/browser-worker/session.ts'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import type { FileRecord, Files } from '#core/files/files.ts'
+import { backgroundFailure } from '#core/log/index.ts'
 import { SingleFlights } from '#core/util/single-flight.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { Attachments } from './attachments.ts'
@@ -92,13 +93,21 @@ export class WorkspaceService {
     return this.#source.searchMail(await this.#bindOrFail(owner), query)
   }
 
+  /** Also the only list of approvals, so mail or events that can't be read are left out and don't fail it. */
   async snapshot(owner: string, mailQuery?: string): Promise<WorkspaceSnapshot> {
     const { config, store, agentConfigured } = this.#options
     const account = await this.#source.account(owner)
     const bound = account && { owner, connectionId: account.id }
+    let reachable = true
+    const unlessRefused = <T>(reading: Promise<T[]>): Promise<T[]> =>
+      reading.catch((error: unknown) => {
+        reachable = false
+        backgroundFailure('read workspace', error)
+        return []
+      })
     const [mail, events, files, browsers, actions, activity, configured] = await Promise.all([
-      this.#shownMail(bound, mailQuery),
-      this.#shownEvents(bound),
+      unlessRefused(this.#shownMail(bound, mailQuery)),
+      unlessRefused(this.#shownEvents(bound)),
       this.#options.files.list(owner),
       store.list<BrowserSession>(owner, 'browsers'),
       store.list<ActionRecord>(owner, ACTIONS),
@@ -106,7 +115,7 @@ export class WorkspaceService {
       agentConfigured(owner),
     ])
     return {
-      ...describeSetup(config, account, configured),
+      ...describeSetup(config, account && { ...account, reachable }, configured),
       mail,
       events,
       files,

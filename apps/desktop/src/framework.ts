@@ -50,6 +50,7 @@ export interface App
     | 'quit'
     | 'exit'
   > {
+  readonly commandLine: Pick<Electron.CommandLine, 'appendSwitch'>
   getLoginItemSettings(): Pick<Electron.LoginItemSettings, 'openAtLogin' | 'wasOpenedAtLogin'>
   on(event: 'before-quit', listener: (event: Preventable) => void): unknown
   on(event: 'activate', listener: () => void): unknown
@@ -160,6 +161,7 @@ export declare class Tray {
 export interface NativeNotification extends Pick<Electron.Notification, 'show'> {
   on(event: 'click', listener: () => void): unknown
   on(event: 'close', listener: () => void): unknown
+  on(event: 'failed', listener: (event: unknown, reason: string) => void): unknown
   emit(event: 'click'): unknown
 }
 

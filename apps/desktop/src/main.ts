@@ -4,7 +4,7 @@
 import { mkdirSync } from 'node:fs'
 import { redactConsole } from '@assistant/server/core/log/index'
 import { messageOf } from '@assistant/server/core/util/text'
-import { type BackendHandle, startBackend } from './backend/host.ts'
+import { type BackendHandle, SERVER_HOST, startBackend } from './backend/host.ts'
 import { createShutdown } from './backend/shutdown.ts'
 import { type Bridge, createBridge } from './bridge/bridge.ts'
 import { openChannels } from './bridge/channels.ts'
@@ -31,6 +31,8 @@ export function startShell(framework: Framework, checkout: CheckoutFolders): voi
   mkdirSync(launch.storageDir, { recursive: true, mode: 0o700 })
   app.setPath('userData', launch.storageDir)
   registerScheme(framework)
+  // A page may open six connections to one host. With five agents at work it couldn't even stop them any more.
+  app.commandLine.appendSwitch('ignore-connections-limit', SERVER_HOST)
 
   const backend = Promise.withResolvers<BackendHandle>()
   let backendStarted = false
@@ -171,13 +173,19 @@ async function reportStart({ backend, shellLog: { log } }: Shell): Promise<void>
   }
 }
 
-/** The window, once the server is up or has failed, and the tray. A start at login stays in the menu bar. */
+/**
+ * The window and the tray, once the server is up or has failed. A start at login stays in the menu bar. Settles when the
+ * page has loaded, which may take its time.
+ */
 async function appear({ framework, launch, mainWindow, backend }: Shell): Promise<void> {
   const { app } = framework
   const showMainWindow = () => void mainWindow.show()
-  if (launch.scenario || !app.getLoginItemSettings().wasOpenedAtLogin) await mainWindow.open(launch.firstUrl)
+  await Promise.allSettled([backend])
+  const opened =
+    launch.scenario || !app.getLoginItemSettings().wasOpenedAtLogin ? mainWindow.open(launch.firstUrl) : undefined
   app.on('activate', showMainWindow)
   if (!launch.scenario) createTray(framework, { backend, showMainWindow })
+  await opened
   console.log(`DESKTOP MAINPID ${process.pid}`)
   console.log(`DESKTOP userData ${launch.storageDir}`)
 }

@@ -8,7 +8,8 @@ export type Notify = (notice: Omit<HostNotification, 'messageId'>) => NativeNoti
 export function createNotify({
   Notification,
   onClick,
-}: Pick<Framework, 'Notification'> & { onClick(target: RunTarget): void }): Notify {
+  log,
+}: Pick<Framework, 'Notification'> & { onClick(target: RunTarget): void; log(text: string): void }): Notify {
   // One that the garbage collector has taken stays on the screen, but its click goes nowhere.
   const shown = new Set<NativeNotification>()
 
@@ -16,6 +17,11 @@ export function createNotify({
     const notification = new Notification({ title, body })
     shown.add(notification)
     notification.on('close', () => shown.delete(notification))
+    // As on a Mac when the application isn't code-signed.
+    notification.on('failed', (_event, reason) => {
+      shown.delete(notification)
+      log(`通知没能显示:${reason}`)
+    })
     notification.on('click', () => {
       shown.delete(notification)
       onClick({ threadId, agentId })

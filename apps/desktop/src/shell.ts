@@ -53,8 +53,14 @@ export function buildShell(framework: Framework, launch: Launch, later: Later): 
     isOwnPage,
     guardNavigation,
     hidden: !!probe,
+    // Its page can't take back any more what it has said of itself.
+    onClosed: () => void backend.then(({ notifier }) => notifier.forgetFocus()).catch(() => {}),
   })
-  const notify = createNotify({ Notification, onClick: (target) => void mainWindow.show(target) })
+  const notify = createNotify({
+    Notification,
+    onClick: (target) => void mainWindow.show(target),
+    log: shellLog.log,
+  })
 
   const voiceModel = new VoiceModel({
     folder: join(launch.storageDir, 'voice'),

@@ -13,17 +13,22 @@ class BlankWindow extends ChromiumWindow {
     super(options, { ipcMain: new Channels(), browser: () => new Promise(() => {}) })
   }
 
+  loading?: Promise<void>
+
   override async loadURL(url: string): Promise<void> {
     this.url = url
+    await this.loading
     this.emit('ready-to-show')
   }
 }
 
-export function blankWindows() {
+/** A page loads once `loading` has settled. */
+export function blankWindows(loading?: Promise<void>) {
   const windows: BlankWindow[] = []
   class BrowserWindow extends BlankWindow {
     constructor(options: BrowserWindowConstructorOptions) {
       super(options)
+      this.loading = loading
       windows.push(this)
     }
   }

@@ -16,7 +16,7 @@ import type { SecureStorage } from '../framework.ts'
 import { APP_ORIGIN } from '../window/addresses.ts'
 import { openKeychain } from './keychain.ts'
 
-const HOST = '127.0.0.1'
+export const SERVER_HOST = '127.0.0.1'
 const FIRST_PORT = 8787
 const PORT_ATTEMPTS = 10
 
@@ -32,7 +32,7 @@ interface BackendOptions extends Pick<HostOptions, 'mediaFetch' | 'notify' | 'vo
   firstPort?: number
 }
 
-export interface BackendHandle extends Pick<ServerHandles, 'runner' | 'threads'> {
+export interface BackendHandle extends Pick<ServerHandles, 'runner' | 'threads' | 'notifier'> {
   url: string
   server: Server
   agent: Pick<ServerHandles, 'stop'>
@@ -54,7 +54,7 @@ export async function startBackend(options: BackendOptions): Promise<BackendHand
   // The scheme handler and the framework's network client need the global `Request` and `Response` as they are.
   const server = createListener(getRequestListener((...call) => answer(...call), { overrideGlobalObjects: false }))
   const port = await listenOnFreePort(server, options.firstPort)
-  const url = `http://${HOST}:${port}`
+  const url = `http://${SERVER_HOST}:${port}`
 
   let lock: FolderLock | undefined
   let db: Store | undefined
@@ -71,8 +71,8 @@ export async function startBackend(options: BackendOptions): Promise<BackendHand
     const agent = await createServer({ db, config, desktop, keychain, mediaFetch, notify, voice })
     agent.start()
     answer = agent.app.fetch
-    const { runner, threads } = agent
-    return { url, server, agent, runner, threads, db, lock, config, desktop, keychain, keychainReason }
+    const { runner, threads, notifier } = agent
+    return { url, server, agent, runner, threads, notifier, db, lock, config, desktop, keychain, keychainReason }
   } catch (error) {
     server.close().closeAllConnections()
     await db?.close().catch(() => {})
@@ -96,7 +96,7 @@ async function listenOnFreePort(server: Server, first = FIRST_PORT): Promise<num
   const last = first + PORT_ATTEMPTS - 1
   for (let port = first; port <= last; port++) {
     try {
-      await once(server.listen(port, HOST), 'listening')
+      await once(server.listen(port, SERVER_HOST), 'listening')
       return port
     } catch (error) {
       if (!hasCode(error, 'EADDRINUSE')) throw error
@@ -107,7 +107,7 @@ async function listenOnFreePort(server: Server, first = FIRST_PORT): Promise<num
 
 function configure({ dataDir, reportUploadPassword, env = process.env }: BackendOptions, port: number, url: string) {
   env.DATA_DIR = dataDir
-  env.HOST = HOST
+  env.HOST = SERVER_HOST
   env.PORT = String(port)
   env.ALLOWED_ORIGINS = allowedOriginsWithShell(env.ALLOWED_ORIGINS)
   // Not in the environment: a relaunch would inherit it as the user's wish, and may get another port.

@@ -49,3 +49,13 @@ test('a download stays in its folder and overwrites nothing', async () => {
   expect(readdirSync(folder).sort()).toEqual(['.env', '.env (1)', '报告 (1).Docx', '报告.Docx'])
   expect(shell.openPath.mock.calls.map(([path]) => readFileSync(path, 'utf8'))).toEqual(['content', 'content'])
 })
+
+test('a title that is too long for a file is cut, and keeps its number and its ending', async () => {
+  const { home } = atHome()
+  const { url } = await site((_request, response) => response.end())
+  const title = '报'.repeat(90)
+  for (const name of [`${title}.xlsx`, `${title}.xlsx`, `2.5 ${title}`]) await saveFile(url, name, join(home, 'saved'))
+  expect(readdirSync(join(home, 'saved')).sort()).toEqual(
+    [`${title.slice(0, 83)}.xlsx`, `${title.slice(0, 82)} (1).xlsx`, `2.5 ${title.slice(0, 83)}`].sort(),
+  )
+})

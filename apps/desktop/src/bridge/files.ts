@@ -5,7 +5,10 @@ import { extname, join, parse } from 'node:path'
 import { hasCode } from '@assistant/server/core/util/error-code'
 import { isWithin } from '@assistant/server/core/util/paths'
 import { createFile } from '@assistant/server/core/util/private-file'
+import { headBytes } from '@assistant/server/core/util/text'
 import type { Dialogs, ParentWindow, SystemShell } from '../framework.ts'
+
+const MAX_NAME_BYTES = 255
 
 type Opener = Pick<SystemShell, 'openPath'>
 
@@ -66,14 +69,32 @@ async function download(url: string, wantedName: string, folder: string): Promis
   const content = await response.bytes()
   await mkdir(folder, { recursive: true })
 
-  const { name, ext } = parse(wantedName)
-  for (let copy = 0; ; copy++) {
-    const path = join(folder, copy === 0 ? name + ext : `${name} (${copy})${ext}`)
+  const { base } = parse(wantedName)
+  let nameOf = numberedName
+  for (let copy = 0; ; ) {
+    const path = join(folder, nameOf(base, copy))
     try {
       await writeFile(path, content, { flag: 'wx' })
       return path
     } catch (error) {
-      if (!hasCode(error, 'EEXIST')) throw error
+      if (hasCode(error, 'EEXIST')) copy++
+      else if (hasCode(error, 'ENAMETOOLONG') && nameOf !== shortName) nameOf = shortName
+      else throw error
     }
   }
 }
+
+function numberedName(base: string, copy: number): string {
+  const { name, ext } = parse(base)
+  return name + numberOf(copy) + ext
+}
+
+/** For systems that take just this many bytes, a third of it in Chinese characters. Others take longer names. */
+function shortName(base: string, copy: number): string {
+  // What follows the last dot of a title, as in "2.5 版", may be as long and is no ending.
+  const ending = /\.[a-z\d]{1,16}$/i.exec(base)?.[0] ?? ''
+  const rest = numberOf(copy) + ending
+  return headBytes(base.slice(0, base.length - ending.length), MAX_NAME_BYTES - rest.length) + rest
+}
+
+const numberOf = (copy: number) => (copy === 0 ? '' : ` (${copy})`)

@@ -8,8 +8,9 @@ import { contextMenuItems } from './context-menu.ts'
 import { MainWindow } from './main-window.ts'
 import { WindowStateStore } from './window-state.ts'
 
-function shell({ development = false } = {}) {
-  const { framework, windows } = blankWindows()
+function shell({ development = false, loading }: { development?: boolean; loading?: Promise<void> } = {}) {
+  const { framework, windows } = blankWindows(loading)
+  const onClosed = vi.fn()
   const backend = Promise.withResolvers<void>()
   const openInBrowser = vi.fn()
   const isOwnPage = ownPages({ development })
@@ -20,12 +21,13 @@ function shell({ development = false } = {}) {
     isOwnPage,
     guardNavigation: navigationGuard(isOwnPage, openInBrowser),
     hidden: false,
+    onClosed,
   })
-  return { mainWindow, windows, backend, openInBrowser }
+  return { mainWindow, windows, backend, openInBrowser, onClosed }
 }
 
 test('calls that wait for the server share one window, and a closed one is made again', async () => {
-  const { mainWindow, windows, backend } = shell()
+  const { mainWindow, windows, backend, onClosed } = shell()
   const target = { threadId: 'thread', agentId: 'agent' }
   const calls = [mainWindow.open('orvanel://app/permissions/files'), mainWindow.show(), mainWindow.show(target)]
   backend.resolve()
@@ -36,8 +38,42 @@ test('calls that wait for the server share one window, and a closed one is made 
 
   mainWindow.current?.close()
   expect(mainWindow.current).toBeUndefined()
+  expect(onClosed).toHaveBeenCalledOnce()
   await mainWindow.show()
   expect(windows.map(({ url }) => url)).toEqual(['orvanel://app/permissions/files', 'orvanel://app/'])
+})
+
+test('a window comes forward while its page loads, and its target waits for that', async () => {
+  const page = Promise.withResolvers<void>()
+  const { mainWindow, windows, backend } = shell({ loading: page.promise })
+  backend.resolve()
+  await mainWindow.show()
+  expect(windows[0]?.isFocused()).toBe(true)
+
+  const focusing = mainWindow.show({ threadId: 'thread', agentId: 'agent' })
+  await new Promise(setImmediate)
+  expect(windows[0]?.sent).not.toHaveBeenCalled()
+  page.resolve()
+  await focusing
+  expect(windows[0]?.sent).toHaveBeenCalledOnce()
+})
+
+test.for([
+  { cause: 'the user closes the window', code: 'ERR_FAILED', close: true, fails: false },
+  { cause: 'the page goes on to another address', code: 'ERR_ABORTED', close: false, fails: false },
+  { cause: 'the page is missing', code: 'ERR_FILE_NOT_FOUND', close: false, fails: true },
+])('loading ends because $cause', async ({ code, close, fails }) => {
+  const page = Promise.withResolvers<void>()
+  const { mainWindow, backend } = shell({ loading: page.promise })
+  backend.resolve()
+  const opening = mainWindow.open().then(
+    () => 'open',
+    () => 'failed',
+  )
+  await mainWindow.show()
+  if (close) mainWindow.current?.close()
+  page.reject(Object.assign(new Error(code), { code }))
+  expect(await opening).toBe(fails ? 'failed' : 'open')
 })
 
 test.for([

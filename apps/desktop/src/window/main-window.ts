@@ -1,6 +1,7 @@
 /** The one main window. The user may close it any number of times, and whoever needs it has it made again. */
 import { join } from 'node:path'
 import type { RunTarget } from '@assistant/server/computer/desktop/tool-host'
+import { hasCode } from '@assistant/server/core/util/error-code'
 import { SingleFlight } from '@assistant/server/core/util/single-flight'
 import type { Framework, ShellWindow } from '../framework.ts'
 import type { IsOwnPage } from './addresses.ts'
@@ -22,13 +23,15 @@ interface MainWindowOptions {
   guardNavigation: GuardNavigation
   /** Hidden until somebody calls `show`. */
   hidden: boolean
+  onClosed(): void
 }
 
 export class MainWindow {
   readonly #framework: Pick<Framework, 'BrowserWindow' | 'Menu' | 'screen'>
   readonly #options: MainWindowOptions
-  readonly #opening = new SingleFlight<ShellWindow>()
+  readonly #making = new SingleFlight<ShellWindow>()
   #window?: ShellWindow
+  #loaded: Promise<void> = Promise.resolve()
 
   constructor(framework: Pick<Framework, 'BrowserWindow' | 'Menu' | 'screen'>, options: MainWindowOptions) {
     this.#framework = framework
@@ -40,23 +43,32 @@ export class MainWindow {
     return this.#window?.isDestroyed() ? undefined : this.#window
   }
 
-  /** The window with its page loaded. Calls share the one that is being made, and fail when its page doesn't load. */
-  open(url = this.#options.appUrl): Promise<ShellWindow> {
-    return this.#opening.run(async () => this.current ?? this.#create(url))
+  /** The window with its page loaded. Fails when that doesn't load, but not when the user closes the window meanwhile. */
+  async open(url = this.#options.appUrl): Promise<ShellWindow> {
+    const window = await this.#present(url)
+    await this.#loaded
+    return window
   }
 
-  /** Brings the window forward, on the target's thread if there is one. */
+  /** Brings the window forward, though its page still loads, and then to the target's thread if there is one. */
   async show(target?: RunTarget): Promise<void> {
-    const window = await this.open()
+    const window = await this.#present()
     if (window.isMinimized()) window.restore()
     window.show()
     window.focus()
-    if (target) window.webContents.send('orvanel:focus-thread', target)
+    if (!target) return
+    await this.#loaded
+    if (!window.isDestroyed()) window.webContents.send('orvanel:focus-thread', target)
+  }
+
+  /** Calls share the window that is being made. */
+  #present(url = this.#options.appUrl): Promise<ShellWindow> {
+    return this.#making.run(async () => this.current ?? this.#create(url))
   }
 
   async #create(url: string): Promise<ShellWindow> {
     const { BrowserWindow, Menu, screen } = this.#framework
-    const { backend, windowState, isOwnPage, guardNavigation, hidden } = this.#options
+    const { backend, windowState, isOwnPage, guardNavigation, hidden, onClosed } = this.#options
     const page = await backend.then(
       () => url,
       () => BACKEND_ERROR_URL,
@@ -78,8 +90,20 @@ export class MainWindow {
     limitPermissions(window.webContents.session, isOwnPage)
     guardNavigation(window)
     attachContextMenu(window, Menu)
+    window.on('closed', onClosed)
 
-    await window.loadURL(page)
+    this.#loaded = loaded(window, page)
     return window
+  }
+}
+
+async function loaded(window: ShellWindow, url: string): Promise<void> {
+  const { webContents } = window
+  try {
+    await window.loadURL(url)
+  } catch (error) {
+    // The page has gone on to another address by itself.
+    const closed = window.isDestroyed() || webContents.isDestroyed()
+    if (!closed && !hasCode(error, 'ERR_ABORTED')) throw error
   }
 }

@@ -11,6 +11,7 @@ export class ChromiumApp extends EventEmitter implements App {
   readonly setAboutPanelOptions = printing('app.setAboutPanelOptions')
   readonly setActivationPolicy = printing('app.setActivationPolicy')
   readonly relaunch = printing('app.relaunch')
+  readonly commandLine = { appendSwitch: printing('app.commandLine.appendSwitch') }
   readonly #launch: () => Promise<unknown>
   readonly #paths = new Map<string, string>([['downloads', join(homedir(), 'Downloads')]])
   #openAtLogin = false

@@ -21,4 +21,8 @@ test('a message is shown once, and not while its own user is reading the thread'
   notifier.setFocus('ann', 'page', null)
   expect([notify('2'), notify('3')]).toEqual(['suppressed_seen', 'deliver'])
   expect(host.mock.calls).toMatchObject([[{ messageId: '1' }], [{ messageId: '3' }]])
+
+  notifier.setFocus('ann', 'page', 't')
+  notifier.forgetFocus()
+  expect(notify('4')).toBe('deliver')
 })

@@ -41,6 +41,11 @@ export class Notifier {
     else this.#focus.delete(owner)
   }
 
+  /** When the window whose pages have reported is gone. */
+  forgetFocus(): void {
+    this.#focus.clear()
+  }
+
   notify(owner: string, notification: HostNotification): Outcome {
     const { threadId, messageId } = notification
     const outcome = this.#decide(owner, notification)

@@ -8,6 +8,7 @@ import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import type { Files } from '#core/files/files.ts'
 import { backgroundFailure } from '#core/log/index.ts'
+import { headBytes } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Attachments } from './attachments.ts'
 import { accountChanged, disconnected, type GoogleAuth, WRITE_SCOPES } from './google-auth.ts'
@@ -119,8 +120,7 @@ export class GoogleSource implements Source {
 /** The library keeps longer names than a mail takes, and a file can't be renamed. */
 function attachableName(name: string): string {
   if (Buffer.byteLength(name) <= MAX_ATTACHMENT_NAME_BYTES) return name
-  const { read } = new TextEncoder().encodeInto(name, new Uint8Array(MAX_ATTACHMENT_NAME_BYTES - '.pdf'.length))
-  return `${name.slice(0, read)}.pdf`
+  return `${headBytes(name, MAX_ATTACHMENT_NAME_BYTES - '.pdf'.length)}.pdf`
 }
 
 function reviewed(version: string | undefined): string {

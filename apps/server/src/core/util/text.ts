@@ -13,6 +13,11 @@ export function tail(text: string, units: number): string {
   return text.slice(isLowSurrogate(text.charCodeAt(start)) ? start + 1 : start)
 }
 
+/** At most the first `bytes` bytes in UTF-8, without a character cut apart. */
+export function headBytes(text: string, bytes: number): string {
+  return text.slice(0, new TextEncoder().encodeInto(text, new Uint8Array(Math.max(0, bytes))).read)
+}
+
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }

@@ -1,20 +1,23 @@
 import type { Holdings } from '#chat/agents/holdings.ts'
 import type { Artifacts } from './artifacts/artifacts.ts'
 import type { DesktopSessions } from './desktop/sessions.ts'
+import type { Transcripts } from './transcripts/service.ts'
 
 interface Holders {
   artifacts: Pick<Artifacts, 'removeAgentIn' | 'dropSnapshots'>
   desktop: Pick<DesktopSessions, 'discardReviews'>
+  transcripts: Pick<Transcripts, 'removeAgentIn' | 'cancel'>
 }
 
 /**
  * What its tasks have presented stays in the owner's list of artifacts, with the commands that those show. So do the
  * commands' log files, and the sessions of the browser worker, which the user lists and closes.
  */
-export function computerHoldings({ artifacts, desktop }: Holders): Holdings {
+export function computerHoldings({ artifacts, desktop, transcripts }: Holders): Holdings {
   return {
     async removeIn(query, { owner, agentId, threadIds }) {
       const artifactIds = await artifacts.removeAgentIn(query, owner, agentId)
+      const transcriptIds = await transcripts.removeAgentIn(query, owner, agentId)
       await query(
         `delete from command_runs where owner = $1 and agent_id = $2
          and id not in (select source from artifacts where owner = $1 and kind = 'command')`,
@@ -28,11 +31,13 @@ export function computerHoldings({ artifacts, desktop }: Holders): Holdings {
              union select 'task:' || id from records where owner = $1 and kind = 'tasks' and agent_id = $2)))`,
         [owner, agentId, threadIds],
       )
-      return artifactIds
+      return [...artifactIds, ...transcriptIds]
     },
-    async release({ agentId }, artifactIds) {
+    // Each of the two knows its own ids.
+    async release({ agentId }, ids) {
+      transcripts.cancel(ids)
       await desktop.discardReviews(agentId)
-      await artifacts.dropSnapshots(artifactIds)
+      await artifacts.dropSnapshots(ids)
     },
   }
 }

@@ -7,6 +7,7 @@ import { jsonb } from '#core/db/parameters.ts'
 import type { Query, Store } from '#core/db/store.ts'
 import type { EventBus } from '#core/events/bus.ts'
 import { sanitizeBytes } from '#core/secrets/scrub-files.ts'
+import { encodingOf, type TextEncoding } from '#core/util/encoding.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -49,6 +50,8 @@ export interface ArtifactContent {
   size: number
   /** A command's output has none: it still grows. */
   sha256?: string
+  /** Of a text, as a whole. */
+  encoding?: TextEncoding
 }
 
 type Shown = Pick<Artifact, 'title' | 'mime' | 'source'> & { bytes: Buffer }
@@ -159,7 +162,9 @@ export class Artifacts {
     if (artifact.kind === 'command') return this.#readOutput(owner, artifact, version)
     const recorded = await this.#version(artifact, version)
     const bytes = await this.#snapshots.read(id, recorded, range)
-    return { artifact, bytes, size: recorded.size, sha256: recorded.sha256 }
+    const whole = artifact.mime.startsWith('text/') && (range ? await this.#snapshots.read(id, recorded) : bytes)
+    const encoding = whole ? encodingOf(whole) : undefined
+    return { artifact, bytes, size: recorded.size, sha256: recorded.sha256, encoding }
   }
 
   /** What the window has saved of an agent's panel. The server never looks into it. */

@@ -1,6 +1,8 @@
+import { createSocket } from 'node:dgram'
+import { once } from 'node:events'
 import { realpathSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { Files } from '#core/files/files.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { launchChromium } from '../../../test/chromium.ts'
@@ -27,7 +29,7 @@ async function server() {
   })
   const { app, call } = mountRoutes('/api', routes, 'me')
 
-  async function present(name: string, text: string) {
+  async function present(name: string, text: string | Buffer) {
     writeFileSync(join(dataDir, name), text)
     return (await artifacts.present('me', { path: join(dataDir, name) }, chat)).artifact.id
   }
@@ -79,17 +81,66 @@ test.skipIf(lacks('chromium'))('a page runs in a browser, but in no origin, and 
   expect(asked.filter((path) => path !== '/favicon.ico')).toEqual(['/page'])
 })
 
+test.skipIf(lacks('chromium'))('a page in a card sends nothing by WebRTC either', async () => {
+  const heard = vi.fn()
+  const socket = createSocket('udp4', heard).bind(0, '127.0.0.1')
+  onTestFinished(() => void socket.close())
+  await once(socket, 'listening')
+  const { present, content } = await server()
+  const id = await present(
+    'a.html',
+    `<script>
+      const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${socket.address().port}' }] })
+      peer.onicegatheringstatechange = () => peer.iceGatheringState === 'complete' && parent.postMessage('done', '*')
+      peer.createDataChannel('words')
+      peer.createOffer().then((offer) => peer.setLocalDescription(offer)).catch(() => parent.postMessage('done', '*'))
+    </script>`,
+  )
+  const card = `<script>onmessage = () => { document.title = 'done' }</script><iframe sandbox="allow-scripts" src="/a">`
+  const { url } = await onSocket((request) =>
+    request.url.endsWith('/a') ? content(id, 1) : new Response(card, { headers: { 'Content-Type': 'text/html' } }),
+  )
+  const page = await (await launchChromium()).newPage()
+  await page.goto(url)
+  await expect.poll(() => page.title(), { timeout: 60_000 }).toBe('done')
+  expect(heard).not.toHaveBeenCalled()
+})
+
 test('a page is confined, named and cached for good; a PDF is not confined', async () => {
   const { present, content } = await server()
   const page = await content(await present("李's (1)*.html", '<p>'), 1)
   expect(Object.fromEntries(page.headers)).toMatchObject({
     'content-security-policy': expect.stringMatching(/^sandbox allow-scripts; default-src 'none';/),
+    'connection-allowlist': '()',
     'content-type': 'text/html; charset=utf-8',
     'content-disposition': "inline; filename*=UTF-8''%E6%9D%8E%27s%20%281%29%2A.html",
     etag: `"${sha256Hex('<p>')}"`,
     'cache-control': 'private, max-age=31536000, immutable',
   })
-  expect((await content(await present('a.pdf', '%PDF'), 1)).headers.has('content-security-policy')).toBe(false)
+  for (const name of ['a.pdf', 'a.mp4']) {
+    expect((await content(await present(name, '%PDF'), 1)).headers.has('content-security-policy')).toBe(false)
+  }
+})
+
+test.each([
+  ['a.csv', '姓名', 'gb18030', 'text/csv; charset=gb18030'],
+  ['a.html', '<meta charset="gbk">姓名', 'gb18030', 'text/html'],
+  ['a.log', '姓名', 'broken', 'text/plain; charset=utf-8'],
+])('%s that is not in UTF-8', async (name, text, encoding, type) => {
+  const { present, content } = await server()
+  const gbk = Buffer.concat([Buffer.from(text.replace('姓名', '')), Buffer.from([0xd0, 0xd5, 0xc3, 0xfb])])
+  const id = await present(name, encoding === 'gb18030' ? gbk : Buffer.from([...Buffer.from(text), 0xff]))
+  expect((await content(id, 1)).headers.get('content-type')).toBe(type)
+  expect((await content(id, 1, { Range: 'bytes=0-0' })).headers.get('content-type')).toBe(type)
+})
+
+test('a file is saved with its ending, whatever its title', async () => {
+  const { artifacts, present, content } = await server()
+  const id = await present('budget.xlsx', 'x')
+  const { source } = await artifacts.get('me', id)
+  writeFileSync(source, 'y')
+  await artifacts.present('me', { path: source, title: '2026 年预算' }, chat)
+  expect((await content(id, 2)).headers.get('content-disposition')).toMatch(/%E7%AE%97\.xlsx$/)
 })
 
 test.each([

@@ -1,3 +1,4 @@
+import { extname } from 'node:path'
 import { ARTIFACT_SANDBOX } from '@assistant/domain/artifacts'
 import { Hono } from 'hono'
 import { z } from 'zod'
@@ -10,6 +11,7 @@ import { readJson } from '#core/http/body.ts'
 import { inlineDisposition } from '#core/http/disposition.ts'
 import type { AppEnv } from '#core/http/env.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
+import type { TextEncoding } from '#core/util/encoding.ts'
 import type { ArtifactContent, Artifacts } from './artifacts.ts'
 import { byteRange } from './byte-range.ts'
 import { displayPath } from './paths.ts'
@@ -19,7 +21,7 @@ interface ArtifactRoutesOptions {
   artifacts: Pick<Artifacts, 'list' | 'get' | 'versions' | 'size' | 'read' | 'panel' | 'savePanel'>
   agents: Pick<Agents, 'holding'>
   files: Pick<Files, 'list'>
-  store: Pick<Store, 'list'>
+  store: Pick<Store, 'listMembers'>
   auth: Pick<Auth, 'sign'>
 }
 
@@ -34,6 +36,7 @@ type ResultDocument = Pick<Artifact, 'id' | 'title' | 'createdAt'> &
   Partial<Pick<Listed, 'agentId' | 'threadId' | 'taskId' | 'summary'>>
 
 const RESULT_DOCUMENTS = 'agent-artifacts'
+const DOCUMENT_MEMBERS = ['id', 'title', 'createdAt', 'agentId', 'threadId', 'taskId', 'summary'] as const
 
 /** A page runs its own inline scripts, in an origin of its own, and loads nothing. */
 const CONFINEMENT = `sandbox ${ARTIFACT_SANDBOX}; default-src 'none'; script-src 'unsafe-inline'; img-src data:; style-src 'unsafe-inline'`
@@ -62,7 +65,7 @@ export function artifactRoutes({ artifacts, agents, files, store, auth }: Artifa
 
       const content = await artifacts.read(owner, id, version, range)
       if (range) c.header('Content-Range', `bytes ${range.start}-${range.end}/${size}`)
-      return c.body(content.bytes, range ? 206 : 200, headersOf(content))
+      return c.body(content.bytes, range ? 206 : 200, headersOf(content, c.req.header('Sec-Fetch-Dest')))
     })
     .get('/panel', async (c) => {
       const { agentId } = panelQuery.parse(c.req.query())
@@ -82,7 +85,7 @@ export function artifactRoutes({ artifacts, agents, files, store, auth }: Artifa
     if (!threadId) {
       const [pdfs, documents] = await Promise.all([
         files.list(owner),
-        store.list<ResultDocument>(owner, RESULT_DOCUMENTS),
+        store.listMembers<ResultDocument>(owner, RESULT_DOCUMENTS, DOCUMENT_MEMBERS),
       ])
       const others = [...pdfs.map(listedPdf), ...documents.map(listedDocument)]
       entries.push(...others.filter((entry) => !agentId || entry.agentId === agentId))
@@ -116,15 +119,30 @@ function unchanging(createdAt: string) {
   return { currentVersion: 1, createdAt, updatedAt: createdAt }
 }
 
-function headersOf({ artifact: { mime, title }, sha256 }: ArtifactContent): Record<string, string> {
+function headersOf({ artifact, sha256, encoding }: ArtifactContent, destination?: string): Record<string, string> {
+  const { mime } = artifact
   return {
-    // A browser's PDF viewer doesn't start in a sandbox.
-    ...(mime !== 'application/pdf' && { 'Content-Security-Policy': CONFINEMENT }),
+    // In a sandbox a browser starts no PDF viewer, and its player may not ask for the file again.
+    ...(!/^(application\/pdf$|video\/|audio\/)/.test(mime) && { 'Content-Security-Policy': CONFINEMENT }),
+    // A page's script could send its words out by WebRTC. In a tab of its own this would stop the page's links too.
+    ...(destination !== 'document' && { 'Connection-Allowlist': '()' }),
+    Vary: 'Sec-Fetch-Dest',
     'X-Content-Type-Options': 'nosniff',
-    'Content-Type': mime.startsWith('text/') ? `${mime}; charset=utf-8` : mime,
-    'Content-Disposition': inlineDisposition(title),
+    'Content-Type': mime.startsWith('text/') ? `${mime}${charsetOf(mime, encoding)}` : mime,
+    'Content-Disposition': inlineDisposition(fileNameOf(artifact)),
     ...(sha256
       ? { 'Accept-Ranges': 'bytes', ETag: `"${sha256}"`, 'Cache-Control': 'private, max-age=31536000, immutable' }
       : { 'Accept-Ranges': 'none', 'Cache-Control': 'no-store' }),
   }
+}
+
+/** An HTML page in another encoding names that itself. */
+function charsetOf(mime: string, encoding: TextEncoding = 'utf-8'): string {
+  return encoding !== 'utf-8' && mime === 'text/html' ? '' : `; charset=${encoding}`
+}
+
+/** The system opens a file by its ending, which an agent's title lacks. */
+function fileNameOf({ kind, title, source }: Artifact): string {
+  const ending = kind === 'file' && !source.startsWith('content:') ? extname(source) : ''
+  return title.toLowerCase().endsWith(ending.toLowerCase()) ? title : title + ending
 }

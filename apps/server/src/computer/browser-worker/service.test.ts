@@ -210,21 +210,24 @@ test('a worker that dies in the middle of an answer is unavailable', async () =>
   await expect(browser.preview('ann', id)).rejects.toMatchObject(unavailable)
 })
 
-test('each download is imported once, also after a kill, and an endless one is refused', async () => {
+test('each download is imported once, also after a kill and beside one that is refused', async () => {
   const { browser, store, files, script, requests } = await setUp()
   const { id } = await browser.create('ann', A)
   const pdf = await createSamplePdf()
   const failures = [{ id: 'f', name: 'big.zip', code: 'too_large', message: 'Too large', createdAt: 't' }]
-  const ids = ['a/1']
+  const ids = ['table', 'a/1']
   script.answer = (path) => {
     const downloads = ids.map((id) => ({ id, name: 'form.pdf', size: 1, mimeType: 'application/pdf' }))
     if (path === '/downloads') return Response.json({ downloads, failures })
     if (path === '/downloads/a%2F1') return new Response(pdf)
+    if (path === '/downloads/table') return new Response('a workbook')
     return new Response(new ReadableStream({ pull: (controller) => controller.enqueue(new Uint8Array(1 << 20)) }))
   }
 
   vi.spyOn(store, 'put').mockRejectedValueOnce(new Error('killed'))
-  await expect(browser.imports('ann', id)).rejects.toThrow('killed')
+  await expect(browser.imports('ann', id)).rejects.toMatchObject({ status: 422 })
+  expect(await files.list('ann')).toHaveLength(1)
+  ids.shift()
   const imported = await browser.imports('ann', id)
   expect(imported).toMatchObject({ files: [{ name: 'form.pdf', source: `浏览器 · ${id}` }], failures })
   requests.length = 0

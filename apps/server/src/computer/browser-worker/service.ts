@@ -3,6 +3,7 @@
  * its page takes turns.
  */
 import { randomUUID } from 'node:crypto'
+import { MAX_PDF_BYTES } from '@assistant/integrations/pdf/limits'
 import { z } from 'zod'
 import type { Auth } from '#core/access/auth.ts'
 import type { Store } from '#core/db/store.ts'
@@ -154,7 +155,7 @@ export class BrowserService {
     return this.#command(owner, id, 'input', event)
   }
 
-  /** Brings the session's downloads into the file library, each once. A refused one fails the call; earlier ones stay. */
+  /** Brings the session's downloads into the file library, each once. A refused one fails the call, after the others. */
   imports(owner: string, id: string): Promise<{ files: FileRecord[]; failures: DownloadList['failures'] }> {
     return this.#serial(id, () => this.#importsOwned(owner, id))
   }
@@ -197,7 +198,14 @@ export class BrowserService {
     await this.get(owner, id)
     const { downloads, failures } = downloadListSchema.parse(await askWorker(this.#config, workerPath(id, 'downloads')))
     const files: FileRecord[] = []
-    for (const download of downloads) files.push(await this.#import(owner, id, download))
+    const refusals: unknown[] = []
+    for (const download of downloads) {
+      await this.#import(owner, id, download).then(
+        (file) => files.push(file),
+        (refusal: unknown) => refusals.push(refusal),
+      )
+    }
+    if (refusals.length > 0) throw refusals[0]
     return { files, failures }
   }
 
@@ -205,7 +213,6 @@ export class BrowserService {
     const known = await this.#store.get<{ fileId: string }>(owner, DOWNLOADS, id)
     if (known) return this.#files.signed(owner, await this.#files.get(owner, known.fileId))
 
-    const { MAX_PDF_BYTES } = await import('@assistant/integrations/pdf')
     // One byte too many is enough for the library to refuse it.
     const maxBytes = MAX_PDF_BYTES + 1
     const bytes = await requestWorker(this.#config, workerPath(sessionId, 'downloads', id), { maxBytes })

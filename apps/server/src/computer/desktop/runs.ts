@@ -43,10 +43,6 @@ export class Runs {
     this.#onSessionEnd = onSessionEnd
   }
 
-  isLive(runId: DesktopRunId): boolean {
-    return this.#live.has(runId)
-  }
-
   memoryOf(runId: DesktopRunId): RunMemory | undefined {
     return this.#live.get(runId)?.memory
   }
@@ -135,6 +131,19 @@ export class Runs {
     for (const runId of this.#reviews.keys()) this.#closeReview(runId)
   }
 
+  /** Of an approved step whose own run has ended before. Never fails. */
+  async endReplay(sessionId: string, runId: DesktopRunId): Promise<void> {
+    if (this.#live.has(runId)) return
+    await this.#backend.endRun(sessionId, runId, { reason: 'complete' }).catch(() => {})
+    await this.#finishIdle(sessionId, 'complete').catch(() => {})
+  }
+
+  async #finishIdle(sessionId: string, reason: EndReason): Promise<void> {
+    if (this.#holders.has(sessionId)) return
+    this.#onSessionEnd(sessionId)
+    await this.#backend.finish(sessionId, reason)
+  }
+
   #conclude({ sessionId, id }: Run): Promise<void> {
     return this.discardReview(sessionId, id, 'complete').catch((error: unknown) =>
       log('warn', '审批页清理失败', { error: messageOf(error) }),
@@ -153,13 +162,9 @@ export class Runs {
 
     // Counted only now: another run of this agent may have begun meanwhile, and finishing would end that too.
     const holders = (this.#holders.get(sessionId) ?? 1) - 1
-    if (holders > 0) {
-      this.#holders.set(sessionId, holders)
-    } else {
-      this.#holders.delete(sessionId)
-      this.#onSessionEnd(sessionId)
-      await this.#backend.finish(sessionId, end.reason).catch((error: unknown) => failures.push(error))
-    }
+    if (holders > 0) this.#holders.set(sessionId, holders)
+    else this.#holders.delete(sessionId)
+    await this.#finishIdle(sessionId, end.reason).catch((error: unknown) => failures.push(error))
     if (failures.length > 0) throw new AggregateError(failures, '任务已停止，但资源清理未完成')
   }
 }

@@ -74,6 +74,20 @@ test('an agent’s session and frame last until its last run ends', async () => 
   expect(sessions.frame('a')).toBeUndefined()
 })
 
+test('an approved step of a run that has ended leaves no frame and no open session', async () => {
+  const { host, sessions } = testDesktop()
+  const lease = sessions.lease('a', 'chat:1')
+  lease.use()
+  await lease.lookPage()
+  const step = { sessionId: 'a', run: lease.runId, tool: 'computer_key', args: { key: 'Enter' }, reason: '' }
+  await lease.release('complete')
+  host.finish.mockClear()
+  host.answers.computer_key = () => ({ content: [PICTURE] })
+  await sessions.replay({ ...step, seen: lease.sight(step.tool, step.args).seen })
+  expect(host.finish.mock.calls).toEqual([['a', 'complete']])
+  expect(sessions.frame('a')).toBeUndefined()
+})
+
 describe('a run with an open approval', () => {
   function underReview() {
     const bench = testDesktop()

@@ -77,7 +77,7 @@ export class DesktopSessions {
         // This lease never joins: it only looks with fresh eyes, and must leave the run's review as it is.
         return await replayApproved(new DesktopLease(this.#shared, sessionId, run), step)
       } finally {
-        if (!this.#runs.isLive(run)) await this.#backend.endRun(sessionId, run, { reason: 'complete' }).catch(() => {})
+        await this.#runs.endReplay(sessionId, run)
       }
     })
   }

@@ -1,10 +1,13 @@
 /** The one service through which tools, routes and approved actions use the computer, whichever provider it is. */
+import { realpath } from 'node:fs/promises'
 import { posix } from 'node:path'
 import type { CodexRuntime } from '#chat/codex/runtime.ts'
 import type { ServerConfig } from '#core/config.ts'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
+import { isWithin } from '#core/util/paths.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { screenshotFolder } from '../desktop/screenshots.ts'
 import type { HostComputerBackend } from '../host/backend.ts'
 import type { BackgroundOptions, CommandRun } from '../host/runs.ts'
 import type { HostDecision } from '../policy/commands.ts'
@@ -199,9 +202,12 @@ export class ComputerService {
     return this.#file(owner, request)
   }
 
-  /** The real path of a file that may be shown to the user. */
+  /** The real path of a file that may be shown to the user: also of a picture that an agent was given of the screen. */
   async presentable(path: string): Promise<string> {
-    return this.#hostOnly().resolve(path)
+    const host = this.#hostOnly()
+    const places = [path, screenshotFolder()].map((place) => realpath(place).catch(() => undefined))
+    const [file, pictures] = await Promise.all(places)
+    return file && pictures && isWithin(pictures, file) ? file : host.resolve(path)
   }
 
   async #file<Answer>(owner: string, request: FileRequest): Promise<Answer> {

@@ -1,12 +1,12 @@
 /** From a video post to its sound: find the file, download it, convert it. */
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { findAudio } from './audio-source.ts'
 import { NoAudioTrack, toWav } from './convert.ts'
 import { downloadAudio } from './download.ts'
 import type { Transcript } from './records.ts'
-import { wavSamples } from './wav.ts'
+import { readWav } from './wav.ts'
 
 /**
  * A video without sound has no samples. Fails with words for the user, or with the signal's reason, and leaves no
@@ -30,7 +30,7 @@ export function audioPreparer(mediaFetch = fetch): PrepareAudio {
         await downloadAudio(part, download, network)
         try {
           await toWav(download, wav, signal)
-          parts.push(wavSamples(await readFile(wav)))
+          parts.push(await readWav(wav))
         } catch (error) {
           if (!(error instanceof NoAudioTrack)) throw error
         }
@@ -45,6 +45,7 @@ export function audioPreparer(mediaFetch = fetch): PrepareAudio {
 }
 
 function joined(parts: Int16Array[]): Int16Array {
+  if (parts[0] && parts.length === 1) return parts[0]
   const samples = new Int16Array(parts.reduce((length, part) => length + part.length, 0))
   let at = 0
   for (const part of parts) {

@@ -20,6 +20,9 @@ const FFMPEG_PLACES = ['ffmpeg', '/opt/homebrew/bin/ffmpeg', '/usr/local/bin/ffm
 /** ffmpeg goes by content: a "video" that is a playlist would make it read other files of this computer. */
 const ONLY_MEDIA = ['-protocol_whitelist', 'file', '-format_whitelist', 'mov,flv,matroska,mpegts,mp3,aac,ogg,wav']
 
+/** Also those that a file only implies by its times, or every word behind them would seem too early. */
+const WITH_ITS_SILENCES = ['-af', 'aresample=async=1:first_pts=0']
+
 const runProgram: RunProgram = (program, args, signal) =>
   promisify(execFile)(program, args, { signal, killSignal: 'SIGKILL' })
 
@@ -51,7 +54,8 @@ export async function toWav(input: string, output: string, signal: AbortSignal, 
   ])
   if (!afconvert) return
 
-  const args = ['-loglevel', 'error', '-y', ...ONLY_MEDIA, '-i', input, '-vn', '-ac', '1', '-ar', `${RATE}`, output]
+  const sound = ['-vn', ...WITH_ITS_SILENCES, '-ac', '1', '-ar', `${RATE}`]
+  const args = ['-loglevel', 'error', '-y', ...ONLY_MEDIA, '-i', input, ...sound, output]
   for (const place of FFMPEG_PLACES) {
     const ffmpeg = await failureOf(place, args)
     if (!ffmpeg) return

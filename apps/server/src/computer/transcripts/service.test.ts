@@ -144,6 +144,18 @@ test('one job runs at a time, and none twice; what is paused, replaced or delete
     expect((await call(method, `/api/transcripts/${running.id}`)).status).toBe(404)
 })
 
+test("a deleted agent's transcripts go, and stop running", async () => {
+  const { store, voice, transcripts, holdPiece } = await setUp()
+  const held = holdPiece()
+  await transcripts.create('ann', card)
+  const kept = await transcripts.create('ann', { ...card, agentId: 'b' })
+  await held.reached
+  transcripts.cancel(await store.transaction((query) => transcripts.removeAgentIn(query, 'ann', 'a')))
+  expect(voice.segments.mock.calls[0]?.[1]?.aborted).toBe(true)
+  expect(await store.list('ann', 'transcripts')).toMatchObject([{ id: kept.id }])
+  held.release()
+})
+
 test('a start resumes what was cut off before what waited, and an old record from its first gap', async () => {
   const { prepareAudio, transcripts, reaches, stored } = await setUp()
   const range = (from: number, to: number) => ({ startMs: from * 1000, endMs: to * 1000 })

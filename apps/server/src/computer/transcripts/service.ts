@@ -1,6 +1,6 @@
 /** What the user does with transcripts. What is no transcript of theirs fails with 404. */
 import { randomUUID } from 'node:crypto'
-import type { Store } from '#core/db/store.ts'
+import type { Query, Store } from '#core/db/store.ts'
 import { log } from '#core/log/index.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { messageOf } from '#core/util/text.ts'
@@ -17,7 +17,8 @@ import {
 import { connected, type VoiceEngine } from './voice.ts'
 
 interface TranscriptsOptions extends JobServices {
-  store: JobServices['store'] & Pick<Store, 'list' | 'listByAgent' | 'scanByStatus' | 'put' | 'remove'>
+  store: JobServices['store'] &
+    Pick<Store, 'list' | 'listByAgent' | 'listByStatus' | 'listByThreadId' | 'scanByStatus' | 'put' | 'remove'>
 }
 
 export class Transcripts {
@@ -52,9 +53,12 @@ export class Transcripts {
 
   /** Last changed first. It also resumes the active ones, so that none is shown as running while nothing runs it. */
   async list(owner: string, { agentId, threadId }: { agentId?: string; threadId?: string }): Promise<Transcript[]> {
-    const all = await this.#store.list<Transcript>(owner, TRANSCRIPTS)
-    this.#jobs.resume(owner, all)
-    return all.filter((one) => (!agentId || one.agentId === agentId) && (!threadId || one.threadId === threadId))
+    const active = ACTIVE_STATUSES.map((status) => this.#store.listByStatus<Transcript>(owner, TRANSCRIPTS, status))
+    this.#jobs.resume(owner, (await Promise.all(active)).flat())
+    const all = await (threadId
+      ? this.#store.listByThreadId<Transcript>(owner, TRANSCRIPTS, threadId)
+      : this.#store.list<Transcript>(owner, TRANSCRIPTS))
+    return all.filter((one) => !agentId || one.agentId === agentId)
   }
 
   async get(owner: string, id: string): Promise<Transcript> {
@@ -107,6 +111,19 @@ export class Transcripts {
   async remove(owner: string, id: string): Promise<void> {
     await this.get(owner, id)
     await this.#discard(owner, id)
+  }
+
+  /** With their agent. Answers the ids to give to `cancel` after the commit. */
+  async removeAgentIn(query: Query, owner: string, agentId: string): Promise<string[]> {
+    const { rows } = await query<{ id: string }>(
+      'delete from records where owner = $1 and kind = $2 and agent_id = $3 returning id',
+      [owner, TRANSCRIPTS, agentId],
+    )
+    return rows.map(({ id }) => id)
+  }
+
+  cancel(ids: readonly string[]): void {
+    for (const id of ids) this.#jobs.cancel(id)
   }
 
   #discard(owner: string, id: string): Promise<void> {

@@ -1,5 +1,8 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { quietCut, wavFile, wavSamples } from './wav.ts'
+import { temporaryFolder } from '../../../test/config.ts'
+import { quietCut, readWav, wavFile } from './wav.ts'
 
 test('a piece becomes a canonical file of its own samples alone', () => {
   const file = wavFile(Int16Array.of(9, 1, -2, 9).subarray(1, 3))
@@ -11,10 +14,13 @@ test('a piece becomes a canonical file of its own samples alone', () => {
   )
 })
 
-test('samples are found behind a chunk of odd size, at an odd address, in a file that is cut short', () => {
-  const bytes = Buffer.from('_RIFF????WAVELIST\x03\0\0\0abc\0data\xff\xff\xff\xff\x01\0\xfe\xff\x07', 'latin1')
-  expect(wavSamples(bytes.subarray(1))).toEqual(Int16Array.of(1, -2))
-  expect(wavSamples(bytes.subarray(1, 25))).toHaveLength(0)
+test('samples are found behind a chunk of odd size, in a file that is cut short', async () => {
+  const path = join(temporaryFolder(), 'a.wav')
+  const bytes = Buffer.from('RIFF????WAVELIST\x03\0\0\0abc\0data\xff\xff\xff\xff\x01\0\xfe\xff\x07', 'latin1')
+  writeFileSync(path, bytes)
+  expect(await readWav(path)).toEqual(Int16Array.of(1, -2))
+  writeFileSync(path, bytes.subarray(0, 24))
+  expect(await readWav(path)).toHaveLength(0)
 })
 
 const RATE = 100

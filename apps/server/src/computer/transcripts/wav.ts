@@ -1,23 +1,39 @@
 /** Sound as the speech engine takes it: 16-bit samples of one channel. Like WAV, every supported computer is little-endian. */
+import { type FileHandle, open } from 'node:fs/promises'
 
 /** Samples per second. */
 export const RATE = 16_000
 
+const SLICE_BYTES = 1024 * 1024
+
 export const msAt = (index: number) => Math.round((index * 1000) / RATE)
 export const indexAt = (ms: number) => Math.round((ms * RATE) / 1000)
 
-/** A copy of the file's samples; none without a "data" chunk. The format isn't read: our own conversion chose it. */
-export function wavSamples(file: Buffer): Int16Array {
-  for (let at = 12; at + 8 <= file.length; ) {
-    const size = file.readUInt32LE(at + 4)
-    if (file.toString('latin1', at, at + 4) === 'data') {
-      const data = file.subarray(at + 8, at + 8 + size)
-      // A view won't do: the chunk may begin at an odd address.
-      return new Int16Array(new Uint8Array(data).buffer, 0, Math.floor(data.length / 2))
-    }
-    at += 8 + size + (size % 2)
+/** The file's samples; none without a "data" chunk. The format isn't read: our own conversion chose it. */
+export async function readWav(path: string): Promise<Int16Array> {
+  await using file = await open(path)
+  const { size: fileSize } = await file.stat()
+  const header = Buffer.alloc(8)
+  for (let at = 12; at + header.length <= fileSize; ) {
+    await file.read(header, 0, header.length, at)
+    const size = header.readUInt32LE(4)
+    at += header.length
+    if (header.toString('latin1', 0, 4) === 'data') return readSamples(file, at, Math.min(size, fileSize - at))
+    at += size + (size % 2)
   }
   return new Int16Array()
+}
+
+/** Hours of sound are hundreds of megabytes, so there is one copy, and it is filled bit by bit. */
+async function readSamples(file: FileHandle, position: number, bytes: number): Promise<Int16Array> {
+  const samples = new Int16Array(Math.floor(bytes / 2))
+  const target = new Uint8Array(samples.buffer)
+  for (let at = 0; at < target.length; ) {
+    const { bytesRead } = await file.read(target, at, Math.min(SLICE_BYTES, target.length - at), position + at)
+    if (bytesRead === 0) break
+    at += bytesRead
+  }
+  return samples
 }
 
 export function wavFile(samples: Int16Array): Buffer {

@@ -115,12 +115,26 @@ export class Store {
     return this.#list(`data->>'taskId' = $3`, [owner, kind, taskId])
   }
 
+  listByThreadId<T = Fields>(owner: string, kind: string, threadId: string): Promise<T[]> {
+    return this.#list(`data->>'threadId' = $3`, [owner, kind, threadId])
+  }
+
   listByStatus<T = Fields>(owner: string, kind: string, status: string): Promise<T[]> {
     return this.#list(`data->>'status' = $3`, [owner, kind, status])
   }
 
   async listByIds<T = Fields>(owner: string, kind: string, ids: readonly string[]): Promise<T[]> {
     return ids.length === 0 ? [] : this.#list('id = any($3::text[])', [owner, kind, ids])
+  }
+
+  /** Of large records, just these members. */
+  async listMembers<T>(owner: string, kind: string, members: readonly (keyof T & string)[]): Promise<T[]> {
+    const { rows } = await this.query<{ data: T }>(
+      `select (select jsonb_object_agg(name, data->name) from unnest($3::text[]) name where data ? name) as data
+       from records where owner = $1 and kind = $2 order by updated_at desc, id collate "C"`,
+      [owner, kind, members],
+    )
+    return rows.map((row) => row.data)
   }
 
   scan<T = Fields>(kind: string): Promise<Owned<T>[]> {

@@ -6,14 +6,17 @@ import type { AppEnv } from './env.ts'
 
 type Verifier = Pick<Auth, 'owner' | 'verify'>
 
-export const ARTIFACT_CONTENT_PATH = /^\/api\/artifacts\/[^/]+\/versions\/\d+\/content$/
+/** The bytes of artifacts, and the pictures and videos of posts. */
+export const CARD_CONTENT_PATHS = [
+  /^\/api\/artifacts\/[^/]+\/versions\/\d+\/content$/,
+  /^\/api\/social-post\/media\/[^/]+$/,
+]
 
 /** All that a signed link can open, by method. */
 const SIGNABLE_PATHS: Record<string, RegExp[]> = {
   GET: [
-    /^\/api\/social-post\/media\/[^/]+$/,
+    ...CARD_CONTENT_PATHS,
     /^\/api\/files\/[^/]+\/content$/,
-    ARTIFACT_CONTENT_PATH,
     /^\/api\/browsers\/[^/]+\/(preview|console)$/,
   ],
   POST: [/^\/api\/browsers\/[^/]+\/console$/],

@@ -2,7 +2,7 @@ import type { MiddlewareHandler } from 'hono'
 import { bodyLimit } from 'hono/body-limit'
 import { rateLimit } from '../access/rate-limit.ts'
 import { AppError } from '../errors.ts'
-import { ARTIFACT_CONTENT_PATH } from './authenticate.ts'
+import { CARD_CONTENT_PATHS } from './authenticate.ts'
 import type { AppEnv } from './env.ts'
 
 /** Room for a PDF of 10 MB and the form around it. */
@@ -19,9 +19,9 @@ export function limitBody(maxSize: number, message: string): MiddlewareHandler {
   })
 }
 
-/** Artifact content counts apart, and more of it is allowed: a panel full of images must not lock its owner out. */
+/** What cards show counts apart, and more of it is allowed: a panel full of images must not lock its owner out. */
 export function limitRequests(): MiddlewareHandler<AppEnv> {
   const ordinary = rateLimit()
-  const artifactContent = rateLimit({ maxRequests: 1200 })
-  return (c, next) => (ARTIFACT_CONTENT_PATH.test(c.req.path) ? artifactContent : ordinary)(c, next)
+  const shown = rateLimit({ maxRequests: 1200 })
+  return (c, next) => (CARD_CONTENT_PATHS.some((path) => path.test(c.req.path)) ? shown : ordinary)(c, next)
 }

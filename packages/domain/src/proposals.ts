@@ -58,6 +58,8 @@ const seenSchema = z.object({
     .record(z.string().max(40), z.string().max(2000))
     .refine((elements) => Object.keys(elements).length <= 60, 'Too many elements'),
   layout: z.string().max(64).optional(),
+  /** When, in epoch milliseconds. */
+  at: z.number().optional(),
 })
 
 const desktopStepSchema = z.object({

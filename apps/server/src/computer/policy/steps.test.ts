@@ -9,10 +9,15 @@ const decision = (verdict: Verdict) =>
 
 test.each<[Verdict, string[]]>([
   ['payment', ['订阅', 'create order', 'Place your  order', ' Check out ', 'Pay $5', 'unsubscribe', 'www.paypal.com']],
+  [
+    'payment',
+    ['支 付', '立 即\u200b支 付', '立即購買', '結帳', '送出訂單', '訂閱', '續費', '轉帳', '转帐', '创建订单', '买单'],
+  ],
   ['payment', ['https://a.cn/pay?x=1', 'https://a.cn/checkout', 'https://a.cn/gp/buy/1']],
   ['security', ['系统设置 > 防火墙', 'Privacy&Security', 'x-apple.systempreferences:com.apple.preference.security']],
   ['allow', ['订阅号', 'list orders', 'check out this', 'repay now', 'a.cn/checkout/history', 'a.cn/payroll']],
-  ['allow', ['System Settings\nPrivacy']],
+  ['security', ['系統設定 > 防火牆', '隱私權與安全性']],
+  ['allow', ['System Settings\nPrivacy', '訂閱號', '谁来为高价买单', 'pay history']],
 ])('%s: %j', (verdict, texts) => {
   for (const text of texts) expect.soft(decideBrowserAction('any', text), text).toEqual(decision(verdict))
 })
@@ -39,6 +44,12 @@ test.each<[string, unknown, Sight, Verdict]>([
   ['browser_click', {}, { aimed: ['提交订单'] }, 'payment'],
   ['browser_click', {}, { aimed: ['button "Pay"'] }, 'payment'],
   ['browser_click', {}, { aimed: ['generic "Purchase（2 items Purchase）"'] }, 'payment'],
+  ['browser_click', {}, { aimed: ['button "Confirm and pay"'] }, 'payment'],
+  ['browser_click', {}, { aimed: ['button "去买单"', 'link "前往結帳"'] }, 'allow'],
+  ['browser_click_point', { label: 'Pay US$12.00' }, {}, 'payment'],
+  ['browser_click', {}, { aimed: ['button "查看物流〔耳机 待付款〕"'] }, 'allow'],
+  ['browser_click', {}, { aimed: ['button "支 付〔耳机 99 元〕"'] }, 'payment'],
+  ['computer_click', {}, { aimed: ['AXButton "Pay £12.00"'] }, 'payment'],
   ['browser_click', {}, { aimed: ['link "Purchase history"', 'button "去结算"'] }, 'allow'],
   ['browser_drag', {}, { aimed: ['（前往支付页面）'] }, 'payment'],
   ['browser_type', {}, { aimed: ['支付密码'] }, 'allow'],

@@ -1,7 +1,7 @@
 /** Whether a step on the screen or in a browser needs the user's approval: it pays, orders or changes security settings. */
 import { isRecord } from '#core/util/json.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { isNavigation, isPaymentAddress, isPaymentText, isSecurityPane } from './wording.ts'
+import { isNavigation, isPaymentAddress, isPaymentName, isPaymentText, isSecurityPane } from './wording.ts'
 
 /** No step is ever denied. */
 type StepDecision = { decision: 'allow' } | { decision: 'confirm'; reason: string }
@@ -41,8 +41,12 @@ const LOOKING = /^browser_(open|back|read|tabs|status|screenshot|scroll|hover_po
 const FILLING = /^browser_(type|set_value|select)$/
 const PRESSING = /^browser_(click|click_point|key)$/
 
-function decideOnPage({ tool, args, texts }: Step, { window }: Sight): StepDecision {
+/** A button's label ends with its row, which may well say that an order is unpaid: `button "物流〔耳机 待付款〕"`. */
+const ROW = /〔[^〕]*〕/g
+
+function decideOnPage({ tool, args, texts: labels }: Step, { window }: Sight): StepDecision {
   if (LOOKING.test(tool)) return ALLOW
+  const texts = labels.map((label) => label.replace(ROW, ''))
   const isInput = FILLING.test(tool) || PRESSING.test(tool)
   if (isInput && [...texts, window?.title ?? ''].some(isSecurityPane)) return SECURITY
   if (FILLING.test(tool)) return ALLOW
@@ -51,16 +55,18 @@ function decideOnPage({ tool, args, texts }: Step, { window }: Sight): StepDecis
     return submits && isPaymentAddress(window?.url ?? '') ? PAYMENT : ALLOW
   }
   if (tool === 'browser_call' && scriptPays(JSON.stringify(args), window?.url ?? '')) return PAYMENT
-  return texts.flatMap(withBareNames).some((text) => !isNavigation(text) && isPaymentText(text)) ? PAYMENT : ALLOW
+  return texts.flatMap(withBareNames).some((text) => !isNavigation(text) && namesPayment(text)) ? PAYMENT : ALLOW
 }
 
 /**
- * "Pay" and its kin count only as a whole text, and an element's label is never just that: it reads `button "Pay"`, or
+ * "Pay" and its kin count only as a whole name, and an element's label is never just that: it reads `button "Pay"`, or
  * for a part of a control `generic "Pay（¥9 Pay）"`.
  */
 function withBareNames(label: string): string[] {
   return [label, ...(/^\S* "(.*)"$/.exec(label)?.[1]?.split(/[（）]/) ?? [])]
 }
+
+const namesPayment = (name: string) => isPaymentText(name) || isPaymentName(name)
 
 const SCRIPTED_PRESS = /\.(click|submit|requestSubmit|dispatchEvent)\(/
 
@@ -81,6 +87,7 @@ function decideOnScreen({ tool, args, texts }: Step, { byPoint, window = {} }: S
     // A point could be anything in the window.
     ...(byPoint && !onlyMoves ? [window.text] : []),
   ].flatMap((text) => text || [])
+  if (texts.flatMap(withBareNames).some(namesPayment)) return PAYMENT
   // Together they may name what none does alone: an application and its pane.
   return [...seen, seen.join(' ')].map(decideOnText).find((found) => found !== ALLOW) ?? ALLOW
 }

@@ -1,17 +1,21 @@
-/** The words and addresses by which a payment or a security setting is known. */
+/** The words and addresses by which a payment or a security setting is known. Chinese ones are in simplified characters. */
 
 const anyOf = (...patterns: RegExp[]) => new RegExp(patterns.map(({ source }) => source).join('|'), 'i')
 
 const PAYMENT_TEXT = anyOf(
-  /支付|付款|转账|汇款|购买|下单|结账|结算|提交订单|确认订单|立即付|充值|续费|订阅(?!号)/,
+  /支付|付款|转账|汇款|购买|下单|结账|结算|(?<!为.{0,20})买单|(提交|确认|创建|送出)订单|确认预订/,
+  /立即(付|缴费|还款|开通|抢购)|[充储]值|续费|发红包|订阅(?!号)/,
   /\bpayment\b/,
-  /\bpay\s+(now|with|[$¥€])/,
+  /\bpay\s+(now|with|[$¥€]|\S{0,4}\s?\d)/,
   /\bproceed\s+to\s+check\s?out\b/,
   /(create|place|submit)\s+(your\s+)?order/,
   /buy\s+now|(confirm|complete)\s+purchase|send\s+money|transfer\s+(money|funds)|top\s+up/,
   /subscribe\b/,
   /^\s*(pay|check\s?out|purchase|transfer)\s*$/,
 )
+
+/** "Confirm and pay" on a button pays. In a longer text, the word may mean anything. */
+const PAYMENT_NAME = /^\s*pay\b|\bpay\s*$/i
 
 const PAYMENT_ADDRESS = anyOf(
   /\/(checkout|pay|payments?|billing|cashier)(?!\/(history|list|faq|help|settings|records?)\b)([/?#.]|$)/,
@@ -20,20 +24,37 @@ const PAYMENT_ADDRESS = anyOf(
 )
 
 const SECURITY_PANE = anyOf(
-  /(系统设置|系统偏好设置|System\s+(Settings|Preferences)).*(隐私|安全|Privacy|Security|FileVault|防火墙|Firewall)/,
-  /隐私与安全性|安全性与隐私|完全磁盘访问|Full\s+Disk\s+Access/,
+  /(系统(偏好)?设[置定]|System\s+(Settings|Preferences)).*(隐私|安全|Privacy|Security|FileVault|防火墙|Firewall)/,
+  /隐私权?与安全性|安全性与隐私|完全磁盘访问|Full\s+Disk\s+Access/,
   /Privacy\s*(&|and)\s*Security|Security\s*(&|and)\s*Privacy/,
   /x-apple\.systempreferences:com\.apple\.(preference\.security|settings\.PrivacySecurity)/,
 )
 
 const NAVIGATION = anyOf(
   /^https?:\/\//,
-  /(^|["(])(去|前往|进入|查看)(结算|结账|订单|支付)(页面|页|中心|详情|记录)?["')]*$/,
+  /(^|["(])(去|前往|进入|查看)(结算|结账|买单|订单|支付)(页面|页|中心|详情|记录)?["')]*$/,
   /proceed\s+to\s+checkout/,
 )
 
-export const isPaymentText = (text: string) => PAYMENT_TEXT.test(text)
+/** Each character of these words that is written otherwise in traditional Chinese, with its simplified form. */
+const SIMPLIFIED = new Map(
+  '轉转 賬账 帳账 帐账 匯汇 購购 買买 單单 結结 訂订 確确 認认 創创 預预 繳缴 還还 開开 搶抢 續续 費费 發发 紅红 閱阅 號号 為为 爲为 進进 頁页 詳详 記记 紀记 錄录 隱隐 權权 與与 統统 設设 牆墙 儲储'
+    .split(' ')
+    .map(([traditional = '', simplified = '']) => [traditional, simplified]),
+)
+
+/** Pages set the two characters of a button apart, or put something invisible between them. */
+const GAP = /(?<=\p{Script=Han})([^\S\n]|\p{Default_Ignorable_Code_Point})+(?=\p{Script=Han})/gu
+
+/** Also when the text is in traditional characters, or has gaps. */
+function matches(pattern: RegExp, text: string): boolean {
+  const plain = text.replace(GAP, '').replace(/\p{Script=Han}/gu, (character) => SIMPLIFIED.get(character) ?? character)
+  return pattern.test(text) || pattern.test(plain)
+}
+
+export const isPaymentText = (text: string) => matches(PAYMENT_TEXT, text)
+export const isPaymentName = (name: string) => PAYMENT_NAME.test(name)
 export const isPaymentAddress = (text: string) => PAYMENT_ADDRESS.test(text)
-export const isSecurityPane = (text: string) => SECURITY_PANE.test(text)
+export const isSecurityPane = (text: string) => matches(SECURITY_PANE, text)
 /** A link or a label that only leads to the page on which one pays. */
-export const isNavigation = (text: string) => NAVIGATION.test(text)
+export const isNavigation = (text: string) => matches(NAVIGATION, text)

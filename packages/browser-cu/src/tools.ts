@@ -2,7 +2,8 @@
 import { z } from 'zod'
 import { COMMAND_SCHEMA, runCommand } from './api/commands.ts'
 import { clickOn } from './page/click.ts'
-import { fieldText, isWebAddress, keyCombination } from './page/input.ts'
+import { fillIn } from './page/fill.ts'
+import { isWebAddress, keyCombination } from './page/input.ts'
 import { jsonSchema, type Operation, operation, screenshot } from './steps.ts'
 
 const n = z.int().describe('Element number: the index of an element in the latest page')
@@ -34,7 +35,7 @@ const open = operation(
 )
 
 const read = operation(
-  'Read the current page: URL, title, text, and the numbered elements that can be clicked or edited. Of a long page, what is in or near the view; scroll for more.',
+  'Read the current page: URL, title, text, and the numbered elements that can be clicked or edited. Where several have the same name, 〔…〕 quotes the row of each. Of a long page, what is in or near the view; scroll for more.',
   { with_image: z.boolean().optional().describe('Also return a screenshot of the viewport') },
   (steps, { with_image }) => steps.read({ withImage: with_image }),
 )
@@ -51,8 +52,7 @@ const type = operation(
   { n, text: z.string().describe('Text to type'), snapshot_id },
   (steps, args) =>
     steps.act(args.snapshot_id, async (page, signal) => {
-      const { element } = await steps.observer.numbered(page, args.n)
-      await element.fill(fieldText(args.text), { signal })
+      await fillIn(await steps.observer.numbered(page, args.n), args.text, signal)
       return { typed: args.text.length }
     }),
 )
@@ -62,8 +62,9 @@ const setValue = operation(
   { n, value: z.string().describe('The whole new value'), snapshot_id },
   (steps, { n, value, snapshot_id }) =>
     steps.act(snapshot_id, async (page, signal) => {
-      const { element, reader } = await steps.observer.numbered(page, n)
-      await element.fill(fieldText(value), { signal })
+      const target = await steps.observer.numbered(page, n)
+      const { element, reader } = target
+      await fillIn(target, value, signal)
       const matches = await reader.evaluate((it, set) => it.holds(set.element, set.value), { element, value })
       return matches ? { matches } : { matches, error: '已经写入，但读回的值不一样：页面改动或拒绝了它。' }
     }),
@@ -78,6 +79,7 @@ const select = operation(
       const missing = await reader.evaluate((it, of) => it.missingOptions(of.element, of.values), { element, values })
       if (!missing) throw new Error(`编号 ${n} 不是原生下拉框；按编号点开它再点选项。`)
       if (missing.length > 0) throw new Error(`编号 ${n} 里没有这些选项：${missing.join('、')}`)
+      await reader.evaluate((it, field) => it.startFilling(field), element)
       return { selected: await element.selectOption(values, { signal }) }
     }),
 )

@@ -77,9 +77,18 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
       <div style="cursor:pointer"><b>立即</b>支付</div> <p>或 <span style="cursor:pointer">稍后</span></p>
       <a href="/a"><h2>标题</h2></a> <button aria-label="next">提交订单</button> <a href="/b"><img alt="图" width=9 height=9></a>
       <div contenteditable aria-label="正文">草稿</div> <button hidden>藏着</button>
+      <button><svg width="9" height="9"><title>收藏</title></svg></button>
       <div><template shadowrootmode="open"><button ${PAY}>影子</button></template></div>`)
     expect(page.elements.map(({ role, name }) => `${role} ${name}`)).toEqual([
-      ...['generic 立即支付', 'generic 稍后', 'link 标题', 'button next 提交订单', 'link 图', 'textbox 正文'],
+      ...[
+        'generic 立即支付',
+        'generic 稍后',
+        'link 标题',
+        'button next 提交订单',
+        'link 图',
+        'textbox 正文',
+        'button 收藏',
+      ],
       ...['button 影子', 'button 框里支付'],
     ])
     expect(await run.call('set_value', { n: run.n('正文'), value: '一\n二' })).toMatchObject({ matches: true })
@@ -110,6 +119,55 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     const second = await run.open(first.url.replace('#top', '?again'))
     expect(Math.min(...second.elements.map(({ index }) => index))).toBeGreaterThan(next + first.elements.length)
     expect(paid()).toBe(0)
+  })
+
+  /** Rows as frameworks draw them: when the first thing goes, its elements show the second. */
+  const list = (tag: string, row: string) => `<div id="list"></div><script>
+    const draw = (things) => {
+      list.innerHTML ||= \`<${tag}>${row}</${tag}>\`.repeat(things.length)
+      while (list.children.length > things.length) list.lastChild.remove()
+      things.forEach((thing, at) => { list.children[at].querySelector('b').textContent = thing })
+    }
+    draw(['耳机 99 元', '电脑 9999 元'])</script>`
+
+  test.each(['li', 'section'])(
+    'a button belongs to its row, here a %s, also when the page reuses that',
+    async (tag) => {
+      const page = await show(`<body style="margin:0">${list(tag, `<button ${PAY}>支付</button> <b></b>`)}`)
+      expect(page.elements.map(({ name }) => name)).toEqual(['支付〔耳机 99 元〕', '支付〔电脑 9999 元〕'])
+      const first = run.n('支付〔耳机 99 元〕')
+      await run.command('playwright_evaluate', { expression: `draw(['电脑 9999 元'])` })
+      expect((await run.call('click', { n: first })).error).toContain('已经变了')
+      const label = '支付〔耳机 99 元〕'
+      expect((await run.call('click_point', { x: 30, y: 10, label })).error).toContain('「支付〔电脑 9999 元〕」')
+      await run.call('read')
+      expect(run.n('支付〔电脑 9999 元〕')).not.toBe(first)
+      expect(paid()).toBe(0)
+    },
+  )
+
+  test('a row may count down, say more under the pointer, and follow what is filled in', async () => {
+    const row = `<b>0</b> 元 <s>收藏</s> <input title="数量"> <button ${PAY}>支付 0:<i>59</i></button>`
+    const page =
+      await show(`<style>li:not(:hover) s { display: none }</style><li>耳机 ${row}</li><li>电脑 ${row}</li><script>
+      oninput = ({ target }) => { target.parentNode.querySelector('b').textContent = target.value * 99 }
+      setInterval(() => document.querySelectorAll('i').forEach((left) => left.textContent--), 1000)</script>`)
+    const [quantity, pay] = page.elements.map(({ index }) => index)
+    const typed = await run.call('type', { n: quantity, text: '2' })
+    expect(typed.page.elements[1]).toMatchObject({
+      index: pay,
+      name: expect.stringMatching(/^支付 0:\d\d〔耳机 198 元〕$/),
+    })
+    await expect.poll(async () => (await run.call('read')).page.body, PATIENTLY).toContain('0:56')
+    expect((await run.call('click', { n: pay })).error).toBeUndefined()
+    await expect.poll(paid, PATIENTLY).toBe(1)
+  })
+
+  test('a read-only field is refused at once', async () => {
+    await show('<input readonly title="日期">')
+    for (const tool of ['type', 'set_value']) {
+      expect((await run.call(tool, { n: run.n('日期'), text: '1', value: '1' })).error).toContain('只读')
+    }
   })
 
   test.for([

@@ -2,9 +2,10 @@
  * What a model sees of a page, and the way back from a number to its element.
  *
  * The safety policy judges a click by the label that its number had in the last page. So within a session a number
- * means one element of one document with one role and name, and is never given out again.
+ * means one element of one document with one role and name, in one row, and is never given out again.
  */
 import { randomUUID } from 'node:crypto'
+import { withEarlierTimes } from '@assistant/domain/countdown'
 import type { ElementHandle, Frame, JSHandle, Page } from 'playwright-core'
 import { pageFunction } from '../page-function.ts'
 
@@ -27,7 +28,7 @@ interface Point {
 interface Reader {
   /** A `Reading` as JSON. */
   read(): string
-  /** The element of that id in the last reading, unless it is gone or its role or name has changed. */
+  /** The element of that id in the last reading, unless it is gone or is no longer what was listed. */
   find(id: number): unknown
   /** The part of a check box's or radio button's label that is drawn over it, if any. */
   decorationOf(element: unknown): unknown
@@ -35,6 +36,8 @@ interface Reader {
   aim(element: unknown): { other?: string; newTab: boolean }
   elementAt(x: number, y: number): unknown
   inspect(element: unknown): Described & { tag: string }
+  /** Whether the field takes text. What a row says may follow what is filled in there, without becoming another row. */
+  startFilling(element: unknown): boolean
   holds(element: unknown, value: string): boolean
   /** `undefined` when the element is no `select`. */
   missingOptions(element: unknown, wanted: string[]): string[] | undefined
@@ -63,6 +66,8 @@ export interface Target {
 }
 
 const READER = pageFunction(new URL('reader.page.js', import.meta.url))
+const IDENTITIES = pageFunction(new URL('identities.page.js', import.meta.url))
+const MAKE_READER = `(${READER})(${IDENTITIES}, ${withEarlierTimes})`
 const MAX_ELEMENTS = 300
 const MAX_ELEMENT_CHARS = 40_000
 const MAX_BODY_CHARS = 12_000
@@ -160,7 +165,7 @@ export class Observer {
     const known = this.#documents.get(frame)
     // A handle dies with its document.
     if (known && (await known.reader.evaluate(() => true).catch(() => false))) return known
-    const reader = await frame.evaluateHandle<Reader>(`(${READER})()`)
+    const reader = await frame.evaluateHandle<Reader>(MAKE_READER)
     const document = { key: randomUUID(), reader, numbers: new Map() }
     this.#documents.set(frame, document)
     return document

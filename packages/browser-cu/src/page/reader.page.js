@@ -1,8 +1,10 @@
 /**
  * Makes the reader of one document: see `Reader` in observe.ts. It changes nothing in the document and leaves no name
  * in it. Names are never taken from what was typed into a field, so none can give a password away.
+ * @param {typeof import('./identities.page.js').default} createIdentities
+ * @param {typeof import('@assistant/domain/countdown').withEarlierTimes} withEarlierTimes
  */
-export default function createReader() {
+export default function createReader(createIdentities, withEarlierTimes) {
   const NAME_LIMIT = 200
   const VALUE_LIMIT = 500
   const OPTION_LIMIT = 100
@@ -23,13 +25,8 @@ export default function createReader() {
     range: 'slider',
   }
 
-  /** @type {WeakMap<Element, {id: number, role: string, name: string}>} */
-  const identities = new WeakMap()
-  /** @type {Map<number, Element>} */
-  const listed = new Map()
   /** A "show password" button turns the field into a plain one. @type {WeakSet<Element>} */
   const passwords = new WeakSet()
-  let lastId = 0
 
   /** @type {(text: string | null | undefined, limit?: number) => string} */
   const tidy = (text, limit = NAME_LIMIT) => (text ?? '').replace(/\s+/g, ' ').trim().slice(0, limit).toWellFormed()
@@ -78,14 +75,18 @@ export default function createReader() {
     return hasPointer(element) && !hasPointer(parentOf(element)) ? 'generic' : ''
   }
 
-  /** Stops once it has `enough` characters. @type {(node: Node, enough?: number) => string} */
-  const textIn = (node, enough = NAME_LIMIT * 20) => {
+  /**
+   * Stops once it has `enough` characters.
+   * @type {(node: Node, enough?: number, isSkipped?: (element: Element) => boolean) => string}
+   */
+  const textIn = (node, enough = NAME_LIMIT * 20, isSkipped) => {
     if (!(node instanceof Element)) return node instanceof Text ? node.data : ''
+    if (isSkipped?.(node)) return ' '
     const style = getComputedStyle(node)
     if (!isLaidOut(node, style)) return ''
     let text = ''
     for (const child of childrenOf(node)) {
-      text += textIn(child, enough)
+      text += textIn(child, enough, isSkipped)
       if (text.length > enough) break
     }
     if (node.matches('input:is([type=button i], [type=submit i], [type=reset i])'))
@@ -93,6 +94,11 @@ export default function createReader() {
     if (!text.trim()) text ||= node.getAttribute('aria-label') ?? node.getAttribute('alt') ?? ''
     return style.display === 'inline' && node.localName !== 'br' ? text : ` ${text} `
   }
+
+  const identities = createIdentities({ parentOf, textIn, describe, withEarlierTimes })
+
+  /** Those brackets enclose the words of a row. @type {(text: string | null | undefined) => string} */
+  const named = (text) => tidy(text).replace(/〔/g, '[').replace(/〕/g, ']')
 
   /** @param {Node[]} nodes */
   const textsIn = (nodes) => nodes.map((node) => textIn(node)).join(' ')
@@ -108,12 +114,13 @@ export default function createReader() {
     const ids = element.getAttribute('aria-labelledby')?.split(/\s+/) ?? []
     const labelledBy = ids.flatMap((id) => root.getElementById(id) ?? [])
     const labels = 'labels' in element && element.labels instanceof NodeList ? [...element.labels] : []
-    const called = tidy(textsIn(labelledBy)) || tidy(element.getAttribute('aria-label')) || tidy(textsIn(labels))
-    const shown = isEditor(element) ? '' : tidy(textIn(element))
+    const called = named(textsIn(labelledBy)) || named(element.getAttribute('aria-label')) || named(textsIn(labels))
+    const shown = isEditor(element) ? '' : named(textIn(element))
     const name = shown.includes(called) ? shown : called.includes(shown) ? called : `${called} ${shown}`
-    const hint = ['placeholder', 'title', 'name'].map((it) => element.getAttribute(it)).find(Boolean)
+    const attribute = ['placeholder', 'title', 'name'].map((it) => element.getAttribute(it)).find(Boolean)
+    const hint = attribute ?? element.querySelector('svg title')?.textContent
     const button = element.parentElement?.closest('button, a[href], [role=button]')
-    return name || tidy(hint) || (button ? wordsOf(button) : '')
+    return name || named(hint) || (button ? wordsOf(button) : '')
   }
 
   /**
@@ -173,14 +180,6 @@ export default function createReader() {
       disabled: element.matches(':disabled, [aria-disabled=true]') || undefined,
       options: options?.map(({ label }) => tidy(label)),
     }
-  }
-
-  /** An id means one element with one role and name. @type {(element: Element, seen: {role: string, name: string}) => number} */
-  const identify = (element, { role, name }) => {
-    const known = identities.get(element)
-    if (known?.role === role && known.name === name) return known.id
-    identities.set(element, { id: ++lastId, role, name })
-    return lastId
   }
 
   /** How many pixels lie between this and the viewport. What was scrolled past counts as farther. @type {(top: number, bottom: number) => number} */
@@ -277,15 +276,14 @@ export default function createReader() {
     visit(document.body ?? document.documentElement, true)
 
     const near = new WeakSet(controls.toSorted((a, b) => a.distance - b.distance).slice(0, DESCRIBED_LIMIT))
-    listed.clear()
-    const elements = controls
+    const found = controls
       .filter((control) => near.has(control))
-      .map(({ node, distance }) => {
-        const element = describe(node)
-        const id = identify(node, element)
-        listed.set(id, node)
-        return { id, distance, element }
-      })
+      .map(({ node, distance }) => ({ node, distance, element: describe(node) }))
+    const elements = identities.list(found).map(({ id, name, distance, element }) => ({
+      id,
+      distance,
+      element: { ...element, name },
+    }))
     const reading = { url: document.URL, title: tidy(document.title, VALUE_LIMIT), elements, texts }
     return JSON.stringify(reading, untouched)
   }
@@ -298,10 +296,7 @@ export default function createReader() {
   return {
     read,
     /** @param {number} id */
-    find(id) {
-      const element = listed.get(id)
-      return element?.isConnected && identify(element, describe(element)) === id ? element : null
-    },
+    find: (id) => identities.find(id),
     /** @param {Element} element */
     decorationOf(element) {
       const hit = element.matches('input:is([type=checkbox i], [type=radio i])') ? hitOn(element) : null
@@ -309,14 +304,14 @@ export default function createReader() {
     },
     /** @param {Element} element */
     aim(element) {
-      const listedName = identities.get(element)?.name ?? ''
       const hit = hitOn(element)
       const inner = hit && controlAround(hit)
       const control = inner && isWithin(inner, element) ? inner : element
       // Under the pointer a card often shows more of itself.
-      const isCard = control === element && listedName.length > CAPTION_LIMIT
+      const isCard = control === element && identities.listedName(element).length > CAPTION_LIMIT
       const worked = [isCard ? '' : wordsOf(control), hit && isWithin(hit, element) ? wholeAround(hit) : '']
-      const other = worked.find((words) => !listedName.includes(words))
+      const other = identities.otherThanListed(element, worked)
+      identities.noteStep(element, false)
       return { other, newTab: !!element.closest('a[href][target=_blank]') }
     },
     /** @type {(x: number, y: number) => Element | null} */
@@ -329,7 +324,13 @@ export default function createReader() {
       const worded = [...element.childNodes].some((child) => child instanceof Text && child.data.trim())
       const own = roleOf(element) || worded ? nameOf(element) : ''
       const name = roleOf(element) && own ? own : captionAround(element) || own
-      return { ...describe(element), name, tag: element.localName }
+      const described = { ...describe(element), name }
+      return { ...described, name: name && identities.labelOf(element, described), tag: element.localName }
+    },
+    /** @param {Element} element */
+    startFilling(element) {
+      identities.noteStep(element, true)
+      return !element.matches('[readonly]')
     },
     /** @type {(element: Element, value: string) => boolean} */
     holds: (element, value) => tidy(contentOf(element), Infinity) === tidy(value, Infinity),

@@ -8,8 +8,9 @@ afterEach(() => void vi.useRealTimers())
 const texts = zhCN.desktop
 
 /** A step as it was proposed, in a run that is still live. */
-async function proposed(tool: string, args: DesktopArguments) {
+async function proposed(tool: string, args: DesktopArguments, page = {}) {
   const { host, sessions } = testDesktop()
+  Object.assign(host.page, page)
   const lease = sessions.lease('a', 'chat:1')
   lease.use()
   await lease.lookPage()
@@ -66,13 +67,26 @@ test('a run that had ended is ended again afterwards', async () => {
   expect(host.endRun).toHaveBeenLastCalledWith('a', 'a:chat:1', { reason: 'complete' })
 })
 
-test('that nothing was clicked is said also of a long page', async () => {
+test('a click on what has changed fails, and the reason is told also of a long page', async () => {
   const { host, replay, performed } = await proposed('browser_click', { n: 1 })
   Object.assign(host.page, { buttons: ['删除'], body: '字'.repeat(9000) })
-  const result = await replay()
-  expect(result).toHaveLength(4000)
-  expect(result).toMatch(/^批准后重读了一次网页.*现在是「button "删除"」。没有点它。页面现在是：\n\{"page"/)
+  const { status, message } = await replay().catch((error) => error)
+  expect({ status, length: message.length }).toEqual({ status: 409, length: 4000 })
+  expect(message).toMatch(/^批准后重读了一次网页.*现在是「button "删除"」。没有点它。页面现在是：\n\{"page"/)
   expect(performed()).toBe(false)
+})
+
+test.each([
+  ['支付 14:29', '支付 9:00', true],
+  ['支付 14:20', '支付 9:00', false],
+  ['支付 14:29', '支付 14:59', false],
+])('30 s after "支付 14:59", is "%s" with "%s" below it the same button? %s', async (first, second, isSame) => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const { host, replay, performed } = await proposed('browser_click', { n: 1 }, { buttons: ['支付 14:59'] })
+  vi.advanceTimersByTime(30_000)
+  host.page.buttons = [first, second]
+  await replay().catch(() => {})
+  expect(performed()).toBe(isSame)
 })
 
 test('a browser that doesn’t answer holds the screen for three minutes, and is never clicked later', async () => {

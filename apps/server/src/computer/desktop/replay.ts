@@ -1,4 +1,5 @@
 /** An approval is for what the user was shown. Minutes may have passed, so the screen is looked at again first. */
+import { withEarlierTimes } from '@assistant/domain/countdown'
 import type { ProposalData } from '@assistant/domain/proposals'
 import { AppError } from '#core/errors.ts'
 import { settlesWithin } from '#core/util/abort.ts'
@@ -21,23 +22,22 @@ const MAX_ERROR_LENGTH = 2000
 const PAGE_WAIT_MS = 180_000
 
 /**
- * Answers the action's result, which for a changed element of a page says that nothing was clicked. Any other change
- * fails with 409. A failure after which the step may have happened carries `outcomeUnknown`.
+ * Answers the action's result. On a changed screen nothing is done, and it fails with 409. A failure after which the
+ * step may have happened carries `outcomeUnknown`.
  */
 export async function replayApproved(
   run: Run,
   { tool, args, seen }: ProposalData<'computer.desktop'>,
 ): Promise<string> {
   if (seen && isBrowserTool(tool)) {
-    const notClicked = await checkPage(run, seen)
-    if (notClicked) return notClicked
+    await checkPage(run, seen)
   } else if (seen?.pid !== undefined && seen.windowId !== undefined) {
     await checkWindow(run, { pid: seen.pid, windowId: seen.windowId }, seen)
   }
   return perform(run, tool, args)
 }
 
-async function checkPage(run: Run, seen: Seen): Promise<string | undefined> {
+async function checkPage(run: Run, seen: Seen): Promise<void> {
   const reading = run.lookPage()
   const read = (await settlesWithin(reading, PAGE_WAIT_MS)) ? await reading : undefined
   const page = read && parsePage(read)
@@ -47,11 +47,10 @@ async function checkPage(run: Run, seen: Seen): Promise<string | undefined> {
   if (changed) {
     const [number, label] = changed
     const notice = zhCN.desktop.pageChanged(number, label, page.elements.get(number), seen.url ?? '', page.url)
-    return `${notice}\n${head(page.text, MAX_RESULT_LENGTH - notice.length - 1)}`
+    throw new AppError(`${notice}\n${head(page.text, MAX_RESULT_LENGTH - notice.length - 1)}`, 409)
   }
   // Every order has a button of that name, and a key or a point has no label at all.
   if (seen.url && placeOf(seen.url) !== placeOf(page.url)) throw staleError(zhCN.desktop.stalePage(seen.url, page.url))
-  return undefined
 }
 
 async function checkWindow(run: Run, named: WindowRef, seen: Seen): Promise<void> {
@@ -84,9 +83,15 @@ function connectionRecovery(answer: unknown): Record<string, unknown> | undefine
   return isRecord(answer) && isRecord(answer.connectionRecovery) ? answer.connectionRecovery : undefined
 }
 
-/** The one with the lowest number, which is the order that an object gives such keys. */
+/** The one with the lowest number, which is the order that an object gives such keys. A countdown may have gone on. */
 function changedElement(seen: Seen, now: ReadonlyMap<string, string>): [number: string, label: string] | undefined {
-  return Object.entries(seen.elements).find(([number, label]) => now.get(number) !== label)
+  const passedMs = Date.now() - (seen.at ?? Date.now())
+  const labels = new Set(now.values())
+  return Object.entries(seen.elements).find(([number, label]) => {
+    const current = now.get(number) ?? ''
+    // Where another element has that very label, it has moved there.
+    return current !== label && (labels.has(label) || withEarlierTimes(current, label, passedMs) !== label)
+  })
 }
 
 /** Query and fragment are left out: pages rewrite them all the time. */

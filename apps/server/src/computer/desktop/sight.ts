@@ -26,12 +26,12 @@ export function layoutHash(window: WindowSnapshot): string {
 
 function aimOnPage(page: PageSnapshot | undefined, { n }: DesktopArguments): Aim {
   if (!page) return { sight: { aimed: [], byPoint: false } }
-  const { title, text, url } = page
+  const { title, text, url, at } = page
   const label = typeof n === 'number' ? page.elements.get(String(n)) : undefined
   const elements: Seen['elements'] = label === undefined ? {} : { [String(n)]: label }
   return {
     sight: { aimed: Object.values(elements), byPoint: false, window: { title, text, url } },
-    seen: { title, url, elements },
+    seen: { title, url, elements, at },
   }
 }
 
@@ -51,10 +51,10 @@ function aimInWindow(window: WindowSnapshot | undefined, steps: DesktopArguments
   }
   if (!window) return { sight: { aimed, byPoint } }
 
-  const { pid, windowId, title, text } = window
+  const { pid, windowId, title, text, at } = window
   return {
     sight: { aimed, byPoint, window: { title, text } },
-    seen: { pid, windowId, title, elements, ...(byPoint && { layout: layoutHash(window) }) },
+    seen: { pid, windowId, title, elements, at, ...(byPoint && { layout: layoutHash(window) }) },
   }
 }
 

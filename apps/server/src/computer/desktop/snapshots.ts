@@ -12,6 +12,8 @@ interface Snapshot {
   elements: Map<string, string>
   /** The whole answer. */
   text: string
+  /** When it was read. */
+  at: number
 }
 
 export interface WindowSnapshot extends Snapshot {
@@ -42,7 +44,14 @@ export function parseSnapshot(result: DesktopToolResult): WindowSnapshot | undef
     ([number, label]): Labelled => [number, label.replace(ATTRIBUTES, '').trim()],
   )
   const title = labelled.map(([, label]) => WINDOW_TITLE.exec(label)?.[1]).find(Boolean) ?? ''
-  return { pid: Number(header.pid), windowId: Number(header.windowId), title, elements: new Map(labelled), text }
+  return {
+    pid: Number(header.pid),
+    windowId: Number(header.windowId),
+    title,
+    elements: new Map(labelled),
+    text,
+    at: Date.now(),
+  }
 }
 
 export function parsePage(result: DesktopToolResult): PageSnapshot | undefined {
@@ -82,7 +91,7 @@ function structuredPage(text: string): PageSnapshot | undefined {
       ],
     )
   const named = typeof title === 'string' ? title : ''
-  return { url, title: named, elements: new Map(labelled), text, tabId }
+  return { url, title: named, elements: new Map(labelled), text, at: Date.now(), tabId }
 }
 
 const PAGE_ELEMENT = /^\[(\d+)\]\s(.*?)@\(\d+,\d+ \d+x\d+\)/
@@ -92,7 +101,7 @@ function plainPage(text: string): PageSnapshot | undefined {
   const url = /(?:^|\n)网址：(\S*)(?:\r?\n|$)/.exec(text)?.[1]
   if (url === undefined) return undefined
   const title = /(?:^|\n)页面：(.*)/.exec(text)?.[1]?.trim() ?? ''
-  return { url, title, elements: new Map(elementLines(text, PAGE_ELEMENT)), text }
+  return { url, title, elements: new Map(elementLines(text, PAGE_ELEMENT)), text, at: Date.now() }
 }
 
 function elementLines(text: string, form: RegExp): Labelled[] {

@@ -160,11 +160,12 @@ describe('a payment', () => {
   test('is one approval for one page, and another for the next order', async () => {
     const { host, run, decide } = await withApprovals()
     const pay = () => run('browser_read').then(() => run('browser_click', { n: 1 }))
+    host.page.buttons = ['立即支付 14:59']
     const first = await pay()
     const { id: actionId } = await decide('approve')
     expect(first).toEqual({ status: 'waiting_approval', actionId, message: texts.awaitingReview(zhCN.policy.payment) })
 
-    host.page.title = '(1) 订单'
+    Object.assign(host.page, { title: '(1) 订单', buttons: ['立即支付 14:30'] })
     expect(await pay()).toEqual({ status: 'succeeded', actionId, result: 'done' })
     host.page.url = 'https://shop.test/order/2'
     expect(await pay()).toMatchObject({ status: 'waiting_approval' })

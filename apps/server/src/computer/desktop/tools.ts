@@ -160,9 +160,13 @@ async function propose({ step, reason, seen }: NeedsConsent): Promise<object> {
     : { status, actionId, error: action.error }
 }
 
-/** The same step on the same sight is one approval. A page's title doesn't count: it may tick or count unread mail. */
+/**
+ * The same step on the same sight is one approval. On a page, neither the title counts nor a label's figures, which may
+ * tick: there a number never comes to mean another element.
+ */
 function approvalKey({ context, tool, args }: Step, seen: Seen | undefined): string {
-  const sight = isBrowserTool(tool) ? seen && { ...seen, title: undefined } : seen
+  const labels = Object.values(seen?.elements ?? {}).map((label) => label.replace(/\d+/g, ''))
+  const sight = isBrowserTool(tool) ? seen && [seen.url, labels] : { ...seen, at: undefined }
   return `${context.scope}:${sha256Hex(JSON.stringify([tool, args, sight]))}`
 }
 

@@ -20,7 +20,10 @@ const isGiven = (value: unknown) => value !== undefined && value !== null && val
 
 /** What the screen really showed goes before what the model says it aims at. */
 function stepTarget(args: StepArguments, seen?: SeenView): string {
-  const target = [Object.values(seen?.elements ?? {})[0], args.label, args.name, args.url].find(isGiven)
+  const element = [Object.values(seen?.elements ?? {})[0], args.label].find(isGiven)
+  // It ends with the row that it is in, and so with what is paid.
+  if (element !== undefined) return `「${cut(String(element), 100)}」`
+  const target = [args.name, args.url].find(isGiven)
   if (target !== undefined) return `「${cut(String(target), 60)}」`
   if (isGiven(args.n)) return `网页元素 [${args.n}]`
   return isGiven(args.x) ? `坐标 (${args.x}, ${args.y})` : ''

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { withEarlierTimes } from './countdown.ts'
+
+test.each([
+  ['支付 14:59', '支付 14:49', true],
+  ['支付 14:59', '支付 14:48', false],
+  ['支付 14:59', '支付 15:00', false],
+  ['剩 1 小时 0 分 5 秒', '剩 59 分 55 秒', true],
+  ['1 : 00 : 05', '59 : 55', true],
+  ['同意 (5s)', '同意 (0s)', true],
+  ['剩 15 分钟', '剩 14 分钟', true],
+  ['剩 15 分钟', '剩 13 分钟', false],
+  ['甲 59 秒前', '甲 1 分钟前', true],
+  ['现在 14:59:59', '现在 15:00:09', true],
+  ['出发 09:30 到达 10:15', '出发 09:30 到达 10:10', true],
+  ['耳机 99 元', '耳机 98 元', false],
+  ['4.5 秒', '4.4 秒', false],
+])('may "%s" be "%s" 10 s later? %s', (then, now, may) => {
+  expect(withEarlierTimes(now, then, 10_000) === then).toBe(may)
+})

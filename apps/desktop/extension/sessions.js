@@ -70,6 +70,16 @@ export function toolSessions(api, task, notify) {
   }
 
   /**
+   * Lets go of a tab that stays open. What its page still asks would otherwise meet the user, who could lose what they
+   * have written there.
+   * @param {number} tabId
+   */
+  async function handBack(tabId) {
+    await api.debugger.sendCommand({ tabId }, 'Page.handleJavaScriptDialog', { accept: false }).catch(nothing)
+    await detach(tabId)
+  }
+
+  /**
    * Through the protocol where that works: `tabs.remove` lets the page ask whether it may be left, in the user's face.
    * @param {number} tabId
    */
@@ -88,8 +98,14 @@ export function toolSessions(api, task, notify) {
   api.debugger.onEvent.addListener((source, method, params) => {
     if (holderOf(source.tabId)) notify('cdp.event', { source, method, params })
   })
-  // Also when the user presses "Cancel" on Chrome's bar: the tab is theirs again.
-  api.debugger.onDetach.addListener(({ tabId }) => void giveUp(tabId))
+  api.debugger.onDetach.addListener(async ({ tabId = -1 }, reason) => {
+    // The user has pressed "Cancel" on Chrome's bar: the tab is theirs again.
+    if (reason === 'canceled_by_user') return giveUp(tabId)
+    // Chrome also takes the debugger off while the tab shows a page or frame of another extension.
+    const sessionId = holderOf(tabId)
+    if (sessionId) notify('tab.detached', { sessionId, tabId })
+    if (!(await lookUp(tabId))) await giveUp(tabId)
+  })
   api.tabs.onRemoved.addListener((tabId) => void giveUp(tabId))
   // A new tab's `openerTabId` may name the user's active tab instead.
   api.webNavigation.onCreatedNavigationTarget.addListener(({ sourceTabId, tabId }) => {
@@ -124,7 +140,7 @@ export function toolSessions(api, task, notify) {
     async 'session.stop'({ sessionId, close: named }) {
       const { touched } = await task.handlers['tamsk.tabs.touched']()
       const doomed = named.filter((tabId) => !touched.includes(tabId))
-      const endings = [...tabsOf(sessionId)].map((tabId) => (doomed.includes(tabId) ? close(tabId) : detach(tabId)))
+      const endings = [...tabsOf(sessionId)].map((tabId) => (doomed.includes(tabId) ? close(tabId) : handBack(tabId)))
       const errors = (await Promise.allSettled(endings)).flatMap((ending) =>
         ending.status === 'rejected' ? { error: String(ending.reason?.message) } : [],
       )
@@ -160,7 +176,7 @@ export function toolSessions(api, task, notify) {
     /** @param {OnTab & {close: boolean}} params */
     async 'tab.release'(params) {
       const { tabId } = debuggee(params)
-      await (params.close ? close(tabId) : detach(tabId))
+      await (params.close ? close(tabId) : handBack(tabId))
       await giveUp(tabId)
     },
 
@@ -175,5 +191,8 @@ export function toolSessions(api, task, notify) {
       api.debugger.sendCommand({ ...debuggee(call), sessionId: call.cdpSessionId }, call.method, call.params),
   }
 
-  return { loaded, handlers, describe: () => ({ browserInstanceId, sessions: sessions.size }) }
+  /** Before the extension goes. */
+  const handAllBack = () => Promise.all([...sessions.values()].flatMap((tabs) => [...tabs].map(handBack)))
+
+  return { loaded, handlers, handAllBack, describe: () => ({ browserInstanceId, sessions: sessions.size }) }
 }

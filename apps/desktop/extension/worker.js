@@ -25,7 +25,7 @@ const handlers = {
   ...sessions.handlers,
   'runtime.info': info,
   // Not at once: the answer has to leave first.
-  'runtime.reload': () => void setTimeout(() => chrome.runtime.reload(), 100),
+  'runtime.reload': () => void setTimeout(() => sessions.handAllBack().finally(() => chrome.runtime.reload()), 100),
 }
 
 function info() {

@@ -17,6 +17,7 @@ interface ChromeTab {
   id: string
   type: string
   url: string
+  webSocketDebuggerUrl: string
 }
 
 export class UserChrome {
@@ -25,6 +26,8 @@ export class UserChrome {
   readonly chromeRoot = join(this.#folder, 'chrome')
   /** What the site answers, by path. A function may take its time. */
   readonly pages: Record<string, string | ((request: IncomingMessage) => Promise<string> | string)> = {}
+  /** Folders of what else the user has installed, from the next start on. */
+  readonly extensions: string[] = []
   /** The paths that the site was asked for, with their queries. */
   readonly requests: string[] = []
   readonly #site = createServer((request, response) => {
@@ -57,7 +60,7 @@ export class UserChrome {
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       `--host-resolver-rules=MAP * 127.0.0.1:${(this.#site.address() as AddressInfo).port}`,
       `--user-data-dir=${this.chromeRoot}`,
-      `--load-extension=${dataFolderCopy(this.dataDir)}`,
+      `--load-extension=${[dataFolderCopy(this.dataDir), ...this.extensions]}`,
     ]
     this.#process = spawn('chromium', [...flags, 'about:blank'], { stdio: 'ignore', detached: true })
     await vi.waitFor(() => this.tabs(), PATIENTLY)
@@ -94,6 +97,17 @@ export class UserChrome {
   /** The user brings that tab to the front, or closes it. */
   async user(deed: 'activate' | 'close', url: string): Promise<void> {
     await this.#ask(`${deed}/${(await this.tabs()).find((tab) => tab.url === url)?.id}`)
+  }
+
+  /** In the page of that tab. Fails while a dialog holds it. */
+  async evaluate(url: string, expression: string): Promise<unknown> {
+    const address = (await this.tabs()).find((tab) => tab.url === url)?.webSocketDebuggerUrl ?? ''
+    const socket = new WebSocket(address)
+    await once(socket, 'open')
+    socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression } }))
+    const [{ data }] = await once(socket, 'message', { signal: AbortSignal.timeout(10_000) })
+    socket.close()
+    return JSON.parse(data).result.result.value
   }
 
   /** As a crash would. */

@@ -35,6 +35,8 @@ interface BridgeEvents {
   disconnect: []
   'cdp.event': [CdpEvent]
   'tab.child': [SessionTab]
+  /** The tab is still the session's, but the debugger is off. */
+  'tab.detached': [SessionTab]
   'tab.closed': [SessionTab]
 }
 
@@ -49,7 +51,7 @@ const MAX_REQUEST_BYTES = 1024 * 1024
 const MAX_FRAME_BYTES = 64 * 1024 * 1024
 /** macOS takes socket paths of 104 bytes. */
 const MAX_FOLDER_BYTES = 70
-const EXTENSION_EVENTS = ['ready', 'cdp.event', 'tab.child', 'tab.closed']
+const EXTENSION_EVENTS = ['ready', 'cdp.event', 'tab.child', 'tab.detached', 'tab.closed']
 
 const messageSchema = z.object({
   id: z.number().optional(),

@@ -30,7 +30,14 @@ export class ReconnectError extends Error {
   }
 }
 
+interface TabCall {
+  tabId: number
+  [member: string]: unknown
+}
+
 const CDP_TIMEOUT_MS = 60_000
+const OTHER_EXTENSION =
+  '标签页里有别的浏览器扩展的页面（PDF、密码管理器、翻译等），这时 Chrome 不让操作它。先重新读一次页面；还是不行，就用 browser_open 加 new_tab 打开别的网页。'
 const REMEMBERED_EVENTS = 200
 
 export class Engine extends EventEmitter<{ event: [TabEvent] }> {
@@ -111,7 +118,7 @@ export class Engine extends EventEmitter<{ event: [TabEvent] }> {
     let tab = this.#attached.get(tabId)
     if (!tab || tab.detached) {
       tab = new Tab(tabId, this.#artifactDir, {
-        attach: () => this.#request('tab.attach', { tabId }),
+        attach: () => this.#onTab('tab.attach', { tabId }),
         send: (method, params, cdpSessionId) => this.#send({ tabId, method, params, cdpSessionId }),
       })
       this.#attached.set(tabId, tab)
@@ -172,6 +179,10 @@ export class Engine extends EventEmitter<{ event: [TabEvent] }> {
     if (sessionId === this.#sessionId) this.tabs.set(tabId, { created: true, mark: 'close' })
   }
 
+  readonly #onDetached = ({ sessionId, tabId }: SessionTab) => {
+    if (sessionId === this.#sessionId) this.#attached.get(tabId)?.detach(OTHER_EXTENSION)
+  }
+
   readonly #onClosed = ({ sessionId, tabId }: SessionTab) => {
     if (sessionId === this.#sessionId) this.#forget(tabId)
   }
@@ -180,6 +191,7 @@ export class Engine extends EventEmitter<{ event: [TabEvent] }> {
     this.#bridge[verb]('cdp.event', this.#onCdp)
     this.#bridge[verb]('disconnect', this.#onDisconnect)
     this.#bridge[verb]('tab.child', this.#onChild)
+    this.#bridge[verb]('tab.detached', this.#onDetached)
     this.#bridge[verb]('tab.closed', this.#onClosed)
   }
 
@@ -202,10 +214,21 @@ export class Engine extends EventEmitter<{ event: [TabEvent] }> {
   }
 
   /** A page that is slow to answer says nothing about the connection. */
-  #send(call: object): Promise<unknown> {
-    return this.#request('cdp.send', call, CDP_TIMEOUT_MS).catch((error) => {
+  #send(call: TabCall): Promise<unknown> {
+    return this.#onTab('cdp.send', call, CDP_TIMEOUT_MS).catch((error) => {
       throw reasonOf(error) === REPLY_TIMEOUT ? new Error('页面没有及时回应。') : error
     })
+  }
+
+  async #onTab(method: string, params: TabCall, timeoutMs?: number): Promise<unknown> {
+    try {
+      return await this.#request(method, params, timeoutMs)
+    } catch (error) {
+      if (!reasonOf(error).includes('chrome-extension://')) throw error
+      // The next step attaches again.
+      this.#attached.get(params.tabId)?.detach(OTHER_EXTENSION)
+      throw new Error(OTHER_EXTENSION, { cause: error })
+    }
   }
 
   #request<Result>(method: string, params = {}, timeoutMs?: number): Promise<Result> {

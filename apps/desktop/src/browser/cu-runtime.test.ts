@@ -134,6 +134,33 @@ describe.skipIf(lacks('chromium'))('with a real browser', () => {
     expect(await openSites()).toEqual(['seen'])
   })
 
+  test('a tab that shows another extension’s frame is lost only for as long', async () => {
+    const { chrome, runtime } = await installed()
+    chrome.extensions.push(join(import.meta.dirname, '../../test/password-manager'))
+    await chrome.start()
+    chrome.pages['/'] = '<input title="密码"><p>欢迎'
+    const run = new AgentRun(runtime)
+    const { tabId } = await run.open('http://login.test/')
+    await run.click('密码')
+    await expect.poll(async () => (await run.call('read')).page, PATIENTLY).toMatchObject({ tabId, body: '欢迎' })
+    await run.end()
+  })
+
+  test('a run that ends leaves no question of a page to the user', async () => {
+    const { chrome, runtime } = await installed()
+    await chrome.start()
+    chrome.pages['/'] = '<input title="信"><script>onbeforeunload = (event) => event.preventDefault()</script>'
+    await chrome.open('http://mail.test/')
+    await chrome.open('http://news.test/')
+    const run = new AgentRun(runtime)
+    await run.open('http://mail.test/')
+    await run.click('信')
+    await run.call('type', { n: run.n('信'), text: '半封' })
+    expect((await run.call('open', { url: 'http://mail.test/inbox' })).dialog?.type).toBe('beforeunload')
+    await run.end()
+    expect(await chrome.evaluate('http://mail.test/', 'document.querySelector("input").value')).toBe('半封')
+  })
+
   test('an outdated extension reloads itself', async () => {
     const { chrome, runtime } = await installed()
     const manifest = join(dataFolderCopy(chrome.dataDir), 'manifest.json')

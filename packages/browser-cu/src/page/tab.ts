@@ -32,7 +32,7 @@ const NAVIGATION_LIMIT_MS = 30_000
 const REACTION_MS = 250
 const LOAD_WAIT_MS = 3000
 const TOO_SLOW = '页面太久没有回应，这一步可能做了也可能没做。先重新读一次页面，不要直接重做。'
-const DETACHED = '标签页已经关闭，或者用户停止了对它的控制。'
+const GONE = '标签页已经关闭，或者用户停止了对它的控制。'
 
 export class Tab {
   readonly id: number
@@ -114,8 +114,8 @@ export class Tab {
     this.#transport.receive(event)
   }
 
-  detach(): void {
-    this.#interrupt(new OutcomeUnknownError(DETACHED))
+  detach(reason = GONE): void {
+    this.#interrupt(new OutcomeUnknownError(reason))
     this.#transport.close()
   }
 
@@ -127,7 +127,7 @@ export class Tab {
     const { chromium } = await import('playwright-core')
     const browser = await chromium.connectOverCDP(this.#transport, { noDefaults: true, artifactsDir })
     const page = browser.contexts()[0]?.pages()[0]
-    if (!page) throw new Error(DETACHED)
+    if (!page) throw new Error(GONE)
     page.setDefaultTimeout(ACTION_LIMIT_MS)
     page.setDefaultNavigationTimeout(NAVIGATION_LIMIT_MS)
     // Without a listener the library answers dialogs itself, and lets a page with unsent text be left.

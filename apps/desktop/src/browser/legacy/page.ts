@@ -1,6 +1,6 @@
 /** The expressions that the older tools evaluate in a tab, what they answer, and a listing as the model reads it. */
 import { pageFunction } from '@assistant/browser-cu'
-import type { Box } from './label.ts'
+import type { Box } from '../label.ts'
 
 /** The text of an expression whose value is a `T`. */
 export type Script<T> = string & { readonly answers?: T }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { launchChromium } from '../../../../server/test/chromium.ts'
-import { lacks } from '../../../../server/test/programs.ts'
+import { launchChromium } from '../../../server/test/chromium.ts'
+import { lacks } from '../../../server/test/programs.ts'
 import { labelBoxes, windowLabeler } from './label.ts'
 
 test.skipIf(lacks('chromium'))('paints the badges of what is in view, at the picture’s density', async () => {

@@ -29,8 +29,8 @@ export interface Answer {
   breakOff?: 'end' | 'reset'
   /** Refuses the request. The client is told to retry at once, so 429 and 5xx take three answers and no time. */
   error?: { status: number; message?: string }
-  /** Sent instead of all the above: a list as the events of a stream, an object as a JSON body. */
-  raw?: object[] | object
+  /** Sent instead of all the above: a list as the events of a stream, an object as a JSON body, a string as a page. */
+  raw?: object[] | object | string
 }
 
 type Chunk = string | { wait(): Promise<void> }
@@ -144,6 +144,7 @@ async function send(response: ServerResponse, { body }: ProviderRequest, answer:
   const { error, raw } = answer
   if (error) return sendJson(response, error.status, { error: { message: error.message ?? 'Refused' } })
   if (Array.isArray(raw)) return sendEvents(response, raw, answer)
+  if (typeof raw === 'string') return void response.writeHead(200, { 'content-type': 'text/html' }).end(raw)
   if (raw) return sendJson(response, 200, raw)
   if (body.stream) return sendEvents(response, chunksOf(answer, body.model), answer)
   const completion = await completionOf(answer, body.model)

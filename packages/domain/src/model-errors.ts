@@ -17,14 +17,26 @@ export function modelIssue(text: string): ModelIssue | undefined {
   return undefined
 }
 
+/** The account behind the key has run dry. Some providers say so with a 429, as if waiting helped. */
+export function isOutOfCredit(text: string): boolean {
+  return /\b402\b|insufficient.(balance|quota|credit)|credit balance is too low|余额不足|欠费/i.test(text)
+}
+
 /** The first category that fits: a text often names several. */
 export function modelErrorCategory(text: string): ModelErrorCategory {
   const issue = modelIssue(text)
-  if (issue === 'key' || /\b403\b|unauthorized|forbidden/i.test(text)) return 'auth'
+  if (issue === 'key' || isOutOfCredit(text) || /\b403\b|unauthorized|forbidden/i.test(text)) return 'auth'
   if (/\b429\b|rate.limit|too many requests|请求太频繁/is.test(text)) return 'rate'
   if (/\b50[0234]\b|overloaded|unavailable|模型繁忙/i.test(text)) return 'busy'
   if (/timeout|timed out|超时|太久/i.test(text)) return 'timeout'
   if (issue === 'connection') return 'network'
   if (/\b(400|422)\b|(bad|invalid).request/is.test(text)) return 'bad_request'
   return 'unknown'
+}
+
+const PASSING: readonly (string | undefined)[] = ['rate', 'busy', 'timeout', 'network'] satisfies ModelErrorCategory[]
+
+/** Whether the same call may well succeed a little later. */
+export function mayPass(category: string | undefined): boolean {
+  return PASSING.includes(category)
 }

@@ -70,20 +70,32 @@ test('a retried task that fails again is told again, also when only maintenance 
   await bench.post(`/tasks/${task.id}/control`, { action: 'retry' })
   await bench.alter(task, { status: 'failed', error: '二', attempts: 2 })
   await bench.maintenance.pass()
-  expect(await bodies(bench)).toEqual(['一', '二'])
+  expect(await bodies(bench)).toEqual(['「订位」没做成：一', '「订位」没做成：二'])
 })
 
 test.each<[Partial<Task>, string]>([
   [{ error: 'HTTP 401' }, '模型密钥不对，请到模型设置里更新。改好后可以重试这件事。'],
-  [{ error: 'fetch failed', routineId: 'r' }, '暂时连不上模型，请检查网络和模型服务地址。恢复后，下次到点会照常运行。'],
+  [{ error: 'fetch failed' }, '暂时连不上模型，请检查网络和模型服务地址。改好后可以重试这件事。'],
+  [{ error: '402 Insufficient Balance' }, '模型账户的余额用完了，请充值或换一个模型。改好后可以重试这件事。'],
   [{ error: 'code 14012' }, 'code 14012'],
   [{ error: '第 401 行的列数不对。', kind: 'finance' }, '第 401 行的列数不对。'],
 ])('the failure %j is told as %s', async (failure, text) => {
   const bench = await backgroundBench()
   await unpublished(bench, { status: 'failed', ...failure })
   await bench.maintenance.pass()
-  expect(await bodies(bench)).toEqual([text])
+  expect(await bodies(bench)).toEqual([`「订位」没做成：${text}`])
   expect(await bench.reported()).toEqual([`「订位」没做成：${text}`])
+})
+
+test.each([
+  [{ cron: '0 9 * * *' }, '下次到点会照常运行'],
+  [{ inMinutes: 10 }, '可以重试'],
+])('after a failure, a routine with %j promises what will come', async (schedule, promise) => {
+  const bench = await backgroundBench()
+  const routine = await bench.post('/routines', { name: '吃药', prompt: '提醒我吃药', ...schedule })
+  await unpublished(bench, { status: 'failed', error: 'fetch failed', routineId: routine.id })
+  await bench.maintenance.pass()
+  expect(await bodies(bench)).toEqual([expect.stringContaining(promise)])
 })
 
 test.each<[string, Partial<Task>, { notified: number; reported: number; learned: number }]>([

@@ -1,4 +1,5 @@
 /** What the user is told of a task's state, and the keys under which each state is told once. */
+import { isOutOfCredit } from '@assistant/domain/model-errors'
 import { sha256Hex } from '#core/util/hash.ts'
 import { firstParagraph, head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -18,8 +19,10 @@ export function noticeOf(task: Task, files: readonly { title: string }[]): TaskN
       const delivered = files.length > 0 ? `\n产物：${files.map((file) => file.title).join('、')}` : ''
       return { title, body: summary + delivered, key: `task-done:${id}` }
     }
-    case 'failed':
-      return { title: texts.needsAttention, body: task.error || title, key: `task-error:${id}:${task.attempts}` }
+    case 'failed': {
+      const body = zhCN.proactive.failed(title, task.error || texts.failed)
+      return { title: texts.needsAttention, body, key: `task-error:${id}:${task.attempts}` }
+    }
     case 'waiting_input': {
       const key = `input:${id}:${taskAnswers(task.state).length}:${sha256Hex(question ?? '')}`
       return { title: texts.needsInput, body: question || title, key }
@@ -36,11 +39,15 @@ export function reportKeyOf(task: Task): string | undefined {
   return task.status === 'waiting_approval' ? `review:${task.id}:${task.actionId ?? ''}` : noticeOf(task, [])?.key
 }
 
-/** With a model's failure put into words that say what to do. A "401" in a CSV's or an action's error is none. */
-export function withFriendlyError(task: Task): Task {
-  const { kind, actionId, routineId, error } = task
+/**
+ * With a model's failure put into words that say what to do. A "401" in a CSV's or an action's error is none.
+ * `repeats`: a routine will run the task again by itself.
+ */
+export function withFriendlyError(task: Task, { repeats }: { repeats: boolean }): Task {
+  const { kind, actionId, error } = task
   if (!error || actionId || (kind !== 'agent' && kind !== 'plan')) return task
-  const next = routineId ? '恢复后，下次到点会照常运行。' : '改好后可以重试这件事。'
+  const next = repeats ? '恢复后，下次到点会照常运行。' : '改好后可以重试这件事。'
+  if (isOutOfCredit(error)) return { ...task, error: `模型账户的余额用完了，请充值或换一个模型。${next}` }
   if (WRONG_KEY.test(error)) return { ...task, error: `模型密钥不对，请到模型设置里更新。${next}` }
   if (NO_NETWORK.test(error)) return { ...task, error: `暂时连不上模型，请检查网络和模型服务地址。${next}` }
   return task

@@ -2,7 +2,7 @@
 import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
 import { defaultAgentProfile } from '#chat/agents/profile.ts'
 import type { Agents } from '#chat/agents/registry.ts'
-import type { Complete } from '#chat/engine/model-loop/index.ts'
+import { BACKGROUND_WAITS_MS, type Complete } from '#chat/engine/model-loop/index.ts'
 import { promptOf } from '#chat/engine/prompt.ts'
 import type { ModelResolver } from '#chat/models/registry.ts'
 import type { Todo } from '#chat/threads/types.ts'
@@ -67,6 +67,7 @@ export async function executeCheckIn(
     system: promptOf(agent, zhCN.checkIn.system, remembered),
     prompt: zhCN.checkIn.prompt(zhCN.chat.now(now), { tasks, todos }),
     timeoutMs: TIMEOUT_MS,
+    retryWaitsMs: BACKGROUND_WAITS_MS,
     signal,
     purpose: 'check-in',
     onUsage: usageRecorder(usage, run, 'check-in usage'),

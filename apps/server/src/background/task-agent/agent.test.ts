@@ -9,6 +9,7 @@ import { asking, type Bench, backgroundBench, finishing, owner } from '../../../
 import { temporaryFolder } from '../../../test/config.ts'
 import { answer, failure, StandInToolHost } from '../../../test/desktop.ts'
 import { type Answer, Hold, type ProviderRequest } from '../../../test/provider.ts'
+import type { Idea } from '../ideas/types.ts'
 import type { Task } from '../tasks/types.ts'
 import { unescapedLines } from './finish-tools.ts'
 
@@ -98,6 +99,48 @@ test('a question ends the run, and the next one is told the answer', async () =>
   expect(said('user', bench.taskRequests[1])).toEqual(['订位\n你问过：几个人？\n用户回答：四个'])
 })
 
+describe('what a task has done with its services', () => {
+  const earlierCalls = (request?: ProviderRequest) =>
+    JSON.parse(/"calls":(\[.*?\])/.exec(said('system', request)[0] ?? '')?.[1] ?? '[]')
+
+  test('is told to the run that goes on after an answer, and forgotten with its success', async () => {
+    const script = [calls(['mcp_shop', { item: '灯' }]), asking('送到哪儿？'), finishing('买好了')]
+    const bench = await backgroundBench({ script })
+    const secret = 'Bearer abcdefghijklmnopqrstuvwxyz'
+    shareTool(bench, () => ({ order: 'A-17', note: `${'长'.repeat(280)}${secret}` }))
+    const task = await bench.run(await bench.post('/tasks', { prompt: '买台灯' }))
+    await bench.post(`/tasks/${task.id}/input`, { answer: '公司' })
+    expect((await bench.run(task)).state.calls).toBeUndefined()
+
+    const [first, , again] = bench.taskRequests
+    expect(said('system', first)[0]).not.toContain(texts.earlierCalls)
+    expect(said('system', again)[0]).toContain(texts.earlierCalls)
+    expect(earlierCalls(again)).toEqual([
+      { tool: 'mcp_shop', arguments: '{"item":"灯"}', answer: expect.stringContaining('A-17') },
+    ])
+    expect(said('system', again)[0]).not.toContain('Bearer')
+  })
+
+  test('is noted before it is done, so that a call which was cut off counts as one that may have happened', async () => {
+    const bench = await backgroundBench({ script: [calls(['mcp_shop']), asking('到货了吗？')] })
+    const task = await bench.post('/tasks', { prompt: '买台灯' })
+    shareTool(bench, () => bench.worker.stop().then(() => '买了'))
+    expect(await bench.run(task)).toMatchObject({ status: 'queued', state: { calls: [{ tool: 'mcp_shop' }] } })
+    expect((await bench.task(task.id)).state.calls?.[0]).not.toHaveProperty('answer')
+  })
+
+  test('outlasts any number of look-ups', async () => {
+    const lookUps = Array.from({ length: 55 }, (_, id): [string, object] => ['mcp_stock', { id }])
+    const bench = await backgroundBench({ script: [calls(['mcp_shop']), calls(...lookUps), asking('要哪个？')] })
+    const tool = { description: '', parameters: z.looseObject({}), execute: () => '好' }
+    bench.families.mcp.tools = () => ['mcp_shop', 'mcp_stock'].map((name) => defineTool({ ...tool, name }))
+    const { state } = await bench.run(await bench.post('/tasks', { prompt: '买台灯' }))
+    expect(state.calls).toHaveLength(50)
+    expect(state.calls?.[0]).toMatchObject({ tool: 'mcp_shop', answer: '好' })
+    expect(state.calls?.at(-1)).toMatchObject({ arguments: '{"id":54}' })
+  })
+})
+
 describe('words alone are no success', () => {
   const unconfirmed = (words: string) => ({ status: 'waiting_input', question: zhCN.proactive.unconfirmed(words) })
   test.each<[string, (Answer | string)[], Partial<Task>]>([
@@ -119,6 +162,23 @@ describe('words alone are no success', () => {
   })
 })
 
+test.each([true, false])(
+  'a task sees the beginnings of all mails, or that there is no account (%s)',
+  async (enabled) => {
+    const read = calls(['read_workspace', { section: 'all' }])
+    const bench = await backgroundBench({ script: [read, finishing('好了')], config: { googleWorkspace: true } })
+    await bench.workspace.ensureSample(owner, bench.actions)
+    await bench.store.put(owner, 'settings', { id: 'google', enabled })
+    for (let count = 0; count < 30; count++) {
+      await bench.store.put(owner, 'mail', { id: `m${count}`, body: '长'.repeat(4500), date: '', attachments: [] })
+    }
+    await bench.run(await bench.post('/tasks', { prompt: 'p' }))
+    const result = JSON.parse(said('tool', bench.taskRequests[1])[0] ?? '')
+    if (enabled) expect([result.mail.length, result.events.length]).toEqual([34, 3])
+    else expect(result).toEqual({ error: zhCN.google.disconnectedForModel, files: [expect.anything()] })
+  },
+)
+
 test('a model that fails midway fails the task, and what it had written is kept', async () => {
   const bench = await backgroundBench({ script: [{ text: '写到一半', finishReason: 'length' }] })
   const task = await bench.run(await bench.post('/tasks', { prompt: 'p' }))
@@ -126,8 +186,16 @@ test('a model that fails midway fails the task, and what it had written is kept'
   expect(bench.taskRequests).toHaveLength(1)
 })
 
+test('a connection that breaks in mid-answer costs a task some seconds, and none of its words', async () => {
+  const bench = await backgroundBench({ script: [{ text: '写到一半', breakOff: 'reset' }, finishing('好了')] })
+  const task = await bench.run(await bench.post('/tasks', { prompt: 'p' }))
+  expect(task).toMatchObject({ status: 'succeeded', attempts: 1 })
+  expect(task.state.lastUpdate).toBeUndefined()
+})
+
 test('a model that is still at work after 300 steps sums up, and the task fails', { timeout: 120_000 }, async () => {
-  const bench = await backgroundBench({ script: Array(300).fill(calls(['unknown'])), completion: () => '做了一半' })
+  const script = Array.from({ length: 300 }, (_, step) => calls(['unknown', { step }]))
+  const bench = await backgroundBench({ script, completion: () => '做了一半' })
   const task = await bench.run(await bench.post('/tasks', { prompt: 'p' }))
   expect(task).toMatchObject({ status: 'failed', error: zhCN.chat.stepLimit, state: { lastUpdate: '做了一半' } })
 })
@@ -199,7 +267,17 @@ describe('a step that needs consent', () => {
     const { bench, task, settle } = await waitingTask()
     await settle(outcome)
     expect(await bench.run(task)).toMatchObject({ status: 'failed', error })
-    expect((await bench.notified()).at(-1)?.body).toBe(error)
+    expect((await bench.notified()).at(-1)?.body).toBe(zhCN.proactive.failed('p', error))
+  })
+
+  test('is proposed anew when the user comes back to a card that has expired', async () => {
+    const { bench, task, settle } = await waitingTask()
+    await settle({ expiresAt: '2020-01-01T00:00:00Z' })
+    expect((await bench.run(task)).status).toBe('failed')
+    await bench.post(`/tasks/${task.id}/control`, { action: 'retry' })
+    const { status, actionId } = await bench.run(task)
+    expect(status).toBe('waiting_approval')
+    expect(await bench.actions.expireIfDue(owner, String(actionId))).toMatchObject({ status: 'awaiting_review' })
   })
 
   test.each<[[string, object?], string, string[]]>([
@@ -267,6 +345,33 @@ test.each([
     expect(await bench.threads.messages(owner, originThreadId)).toHaveLength(pictures)
   },
 )
+
+test('a task from a mail idea shows its mail before it sends it, and is told so', async () => {
+  const mail = { to: ['li@example.com'], subject: '周四见', body: '好' }
+  const script = [calls(['prepare_email', mail], ['prepare_event', {}]), finishing('约好了')]
+  const bench = await backgroundBench({ script, config: { googleWorkspace: true } })
+  await bench.workspace.ensureSample(owner, bench.actions)
+  const idea = (await bench.post<Idea[]>('/ideas/refresh')).find(({ kind }) => kind === 'agent')
+  const { taskId = '' } = await bench.post<Idea>(`/ideas/${idea?.id}`, { action: 'accept' })
+  const send = vi.spyOn(bench.workspace, 'execute')
+  const { status, actionId } = await bench.run({ id: taskId })
+  expect([status, send.mock.calls]).toEqual(['waiting_approval', []])
+  const [request] = bench.taskRequests
+  const told = JSON.stringify(request?.body)
+  expect(told).toContain(texts.proposeActions)
+  for (const atOnce of [
+    texts.prepareActions,
+    texts.tools.prepareEmail,
+    texts.tools.prepareEvent,
+    zhCN.chat.mailChannel,
+  ])
+    expect(told).not.toContain(atOnce)
+
+  const { hash } = await bench.actions.expireIfDue(owner, String(actionId))
+  await bench.actions.decide(owner, String(actionId), hash, 'approve')
+  expect((await bench.run({ id: taskId })).status).toBe('succeeded')
+  expect(send).toHaveBeenCalledOnce()
+})
 
 test('a task waits on its own connection card, and a later question is told', async () => {
   const bench = await backgroundBench({ script: [calls(['mcp_shop']), calls(['mcp_shop']), asking('哪家店？')] })

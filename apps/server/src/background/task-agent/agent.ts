@@ -3,7 +3,7 @@
  * are never taken for success. All that outlives the run is written into the task as it happens.
  */
 import { type AgentProfile, defaultAgentProfile } from '#chat/agents/profile.ts'
-import { modelLoopAgent } from '#chat/engine/model-loop/index.ts'
+import { BACKGROUND_WAITS_MS, modelLoopAgent } from '#chat/engine/model-loop/index.ts'
 import { toolsFor } from '#chat/engine/tool-registry.ts'
 import type { ResolvedModel } from '#chat/models/profile.ts'
 import type { DesktopLease } from '#computer/desktop/lease.ts'
@@ -51,7 +51,7 @@ export function taskAgent(services: TaskAgentServices): TaskRunner {
       const words = await work(services, run, worker, desktop).finally(() => run.end())
       if (run.outcome?.status === 'waiting_approval') await keepBrowserReview(run, desktop)
       ending = 'complete'
-      if (run.outcome) return run.outcome
+      if (run.outcome) return run.outcome.status === 'succeeded' ? withoutCalls(run.outcome, run.task) : run.outcome
       const question = zhCN.proactive.unconfirmed(run.excerpt(words.trim(), MAX_LAST_WORDS))
       return asking(question, { ...run.task.state, lastUpdate: words })
     } finally {
@@ -95,6 +95,7 @@ async function work(services: TaskAgentServices, run: AgentRun, worker: Worker, 
     model,
     prompt: taskPrompt(profile, { ...task, carriedOut }, tools, shared.prompts),
     shouldContinue: () => !run.outcome,
+    retryWaitsMs: BACKGROUND_WAITS_MS,
     onUsage: usageRecorder(services.usage, { ...whose, runId: input.runId, profile: model.profile }, 'task usage'),
     native: { ...whose, confirm: given.confirm },
   }
@@ -114,6 +115,11 @@ async function keepBrowserReview(run: AgentRun, desktop: DesktopLease): Promise<
   const observations = [...earlier, ...desktop.progress()].slice(-MAX_OBSERVATIONS)
   const { url, title, tabId, text: observation } = page
   await run.saveState({ browserReview: { url, title, tabId, observation, observations } })
+}
+
+/** Nobody goes on from a task that is done, and pages are sent its state. */
+function withoutCalls(outcome: RunResult, { state: { calls, ...state } }: Task): RunResult {
+  return { ...outcome, state }
 }
 
 function asking(question: string, state: TaskState): RunResult {

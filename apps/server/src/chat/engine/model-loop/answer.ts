@@ -30,6 +30,8 @@ interface CallBlock extends Block {
  */
 export class Answer {
   readonly id = randomUUID()
+  /** The model's output limit has cut its calls: none may run, but a model that is told so can make them shorter. */
+  cut = false
   readonly #emit: RunContext['emit']
   readonly #takenCallIds: Set<string>
   readonly #textGap: string

@@ -46,6 +46,20 @@ test.each<[string, Answer, RegExp]>([
   await expect(complete(provider.model(), question)).rejects.toThrow(message)
 })
 
+test.each<[string, Answer, string]>([
+  ['thoughts in front of the answer', { text: '<think>{no}</think>\n\n{"yes":1}' }, '{"yes":1}'],
+  ['thoughts without an end', { text: '<think>不发', finishReason: 'length' }, ''],
+  ['an answer that was cut', { text: 'Half', finishReason: 'length' }, 'Half'],
+])('makes do with %s', async (_, answer, text) => {
+  await using provider = await scriptedProvider([answer])
+  expect(await complete(provider.model(), { ...question, mayBeCut: true })).toBe(text)
+})
+
+test('in the background it outwaits its provider', async () => {
+  await using provider = await scriptedProvider([...Array(3).fill({ error: { status: 503 } }), 'Short'])
+  expect(await complete(provider.model(), { ...question, retryWaitsMs: [1] })).toBe('Short')
+})
+
 test('fails when the time is up', async () => {
   await using provider = await scriptedProvider([{ text: ['Half', new Hold()] }])
   await expect(complete(provider.model(), { ...question, timeoutMs: 50 })).rejects.toMatchObject({

@@ -208,12 +208,13 @@ describe('tool results', () => {
     expect(lastSent(provider)[1]?.tool_calls).toMatchObject([{ function: { name: 'multi_tool_use_parallel' } }])
   })
 
-  test("what no provider takes is left out of the user's message", async () => {
+  test("what no provider takes is left out of the user's message, and a picture gets its right name", async () => {
     await using provider = await scriptedProvider(['Done'])
     const content: ChatMessage['content'] = [
       { type: 'text', text: 'half \ud83d' },
       { type: 'text', text: ' ' },
       { type: 'image', source: { type: 'data', value: sentPicture.image_url.url } },
+      { type: 'image', source: { type: 'data', value: '/9j/AA==', mimeType: 'image/png' } },
       { type: 'image', source: { type: 'url', value: '/api/files/1' } },
       { type: 'audio', source: { type: 'data', value: 'AA', mimeType: 'audio/ogg' } },
     ]
@@ -222,6 +223,7 @@ describe('tool results', () => {
     expect(lastSent(provider)[0]?.content).toEqual([
       { type: 'text', text: 'half \ufffd' },
       sentPicture,
+      { type: 'image_url', image_url: { url: 'data:image/jpeg;base64,/9j/AA==' } },
       omitted,
       omitted,
     ])
@@ -237,6 +239,55 @@ describe('steps', () => {
     expect(provider.requests.map(({ body }) => body.tools !== undefined)).toEqual([true, true, true, false])
     expect(systemPrompts(provider)[3]).toBe(`Be kind.\n\n${zhCN.chat.stepLimitSummary}`)
     expect(resultsOf(events)).toHaveLength(3)
+  })
+
+  const brokenCall: Answer = { toolCalls: [{ name: 'look', args: '{"path": "a"' }] }
+  test('a model that makes the same calls in vain ten times in a row is stopped as at the limit', async () => {
+    const script = [brokenCall, look, ...Array(10).fill(brokenCall), 'I gave up']
+    await using provider = await scriptedProvider(script)
+    const tools = [tool('look', () => ({ status: 'running' }))]
+    const options = { model: provider.model(), tools, maxSteps: 100, stepLimitNote: 'limit' }
+    expect((await modelTurn(options)).failure).toMatchObject({ message: 'limit', code: 'OV-MODEL-STEP_LIMIT' })
+    expect(provider.requests).toHaveLength(script.length)
+  })
+
+  test('a model may ask any number of times how far a command has got', async () => {
+    await using provider = await scriptedProvider([...Array(30).fill(look), 'Done'])
+    const tools = [tool('look', () => ({ status: 'running', error: null }))]
+    const { failure } = await modelTurn({ model: provider.model(), tools, maxSteps: 100, stepLimitNote: 'limit' })
+    expect(failure).toBeUndefined()
+  })
+
+  test('a call that is cut at the output limit runs nowhere, and the model is told to make it in parts', async () => {
+    const cut: Answer = {
+      toolCalls: [{ name: 'look', args: '{"text": "Once upon' }, { name: 'open_workspace' }],
+      finishReason: 'length',
+    }
+    await using provider = await scriptedProvider([cut, cut, look, cut, cut, 'Done'])
+    const execute = vi.fn(() => 'ok')
+    const { events, failure } = await modelTurn(
+      { model: provider.model(), tools: [tool('look', execute)] },
+      { tools: [{ name: 'open_workspace', description: 'Opens it' }] },
+    )
+    expect(failure).toBeUndefined()
+    const refusal = JSON.stringify({ error: zhCN.models.callCut })
+    expect(resultsOf(events)).toEqual([...Array(4).fill(refusal), 'ok', ...Array(4).fill(refusal)])
+    expect(execute).toHaveBeenCalledOnce()
+  })
+
+  const blank: Answer = { reasoning: 'Hm', text: '\n' }
+  test.each([
+    ['once', [blank, 'Hello'], true, undefined],
+    ['twice', [blank, blank], true, { category: 'unknown' }],
+    ['after a call', [look, blank], true, undefined],
+    ['to a notice', [blank], false, undefined],
+  ])('an answer without words %s', async (_, script, userWaits, failure) => {
+    await using provider = await scriptedProvider(script)
+    const chatTurn = { resultOwed: false, userWaits }
+    const turn = await modelTurn({ model: provider.model(), tools: [tool('look')], chatTurn })
+    expect(provider.requests).toHaveLength(script.length)
+    if (failure) expect(turn.failure).toMatchObject(failure)
+    else expect(turn.failure).toBeUndefined()
   })
 
   test.each([
@@ -306,6 +357,59 @@ describe('what a call sends', () => {
   })
 })
 
+describe('work that nobody waits for', () => {
+  const patient = { retryWaitsMs: [1, 1] }
+
+  test.each<[string, Answer]>([
+    ['the connection breaks in mid-answer', { ...look, text: 'Half', breakOff: 'reset' }],
+    ['the provider is overloaded in mid-answer', { text: 'Half', finishReason: 'insufficient_system_resource' }],
+    ['the provider is busy', { error: { status: 503 } }],
+  ])('asks the same again when %s, and the half answer is never heard', async (_, hiccup) => {
+    const attempts = hiccup.error ? 3 : 1
+    await using provider = await scriptedProvider([
+      look,
+      ...Array(attempts).fill(hiccup),
+      { ...look, text: 'Whole' },
+      'Done',
+    ])
+    const { events, failure } = await modelTurn({ model: provider.model(), tools: [tool('look')], ...patient })
+    expect(failure).toBeUndefined()
+    expect((await pageAfter(events)).messages.map(({ role, content }) => [role, content])).toEqual([
+      ...[
+        ['assistant', undefined],
+        ['tool', 'ok'],
+        ['assistant', 'Whole'],
+        ['tool', 'ok'],
+        ['assistant', 'Done'],
+      ],
+    ])
+    const [, first, ...again] = provider.requests.map(({ body }) => body.messages)
+    expect(again.slice(0, attempts)).toEqual(Array(attempts).fill(first))
+  })
+
+  test('fails in the end, with the words of the last answer', async () => {
+    await using provider = await scriptedProvider(['One', 'Two', 'Three'].map((text) => ({ text, breakOff: 'reset' })))
+    const { events, failure } = await modelTurn({ model: provider.model(), ...patient })
+    expect(failure).toMatchObject({ category: 'network' })
+    expect(events.filter((event) => 'delta' in event)).toMatchObject([{ delta: 'Three' }])
+  })
+
+  test('does not repeat what cannot pass, and a stop ends the wait', async () => {
+    await using provider = await scriptedProvider(() => ({ error: { status: 400 } }))
+    await modelTurn({ model: provider.model(), ...patient })
+    expect(provider.requests).toHaveLength(1)
+
+    const stop = new AbortController()
+    await using busy = await scriptedProvider(() => ({ text: 'Half', breakOff: 'end' }))
+    const turn = modelTurn({ model: busy.model(), retryWaitsMs: [60_000] }, {}, stop.signal)
+    await vi.waitUntil(() => busy.requests.length === 1)
+    await busy.requests[0]?.closed
+    stop.abort()
+    await turn
+    expect(busy.requests).toHaveLength(1)
+  })
+})
+
 describe('failures', () => {
   test.each<[string, Answer, string, number]>([
     ['a refused key', { error: { status: 401, message: `Wrong: ${TOKEN}` } }, 'auth', 1],
@@ -314,7 +418,15 @@ describe('failures', () => {
     ['an error inside the stream', { raw: [{ error: { message: 'Later', code: 503 } }] }, 'busy', 1],
     ['a dead connection', { ...look, text: 'Half', breakOff: 'reset' }, 'network', 1],
     ['a stream that just ends', { ...look, breakOff: 'end' }, 'network', 1],
-    ['an answer cut at the output limit', { ...look, finishReason: 'length' }, 'unknown', 1],
+    ['an answer cut at the output limit', { text: 'Half', finishReason: 'length' }, 'unknown', 1],
+    ['calls that are cut each time', { ...look, finishReason: 'length' }, 'unknown', 3],
+    ['an empty account behind a 429', { error: { status: 429, message: '余额不足' } }, 'auth', 1],
+    [
+      'an error that quotes the request',
+      { error: { status: 400, message: `${'字'.repeat(1000)} 429` } },
+      'bad_request',
+      1,
+    ],
   ])('%s fails the run and runs no tool', async (_, answer, category, attempts) => {
     await using provider = await scriptedProvider(() => answer)
     const { events, failure } = await modelTurn({ model: provider.model(), tools: [tool('look')] })
@@ -322,6 +434,26 @@ describe('failures', () => {
     expect(failure).toMatchObject({ name: 'RunError', message, category, code: `OV-MODEL-${category.toUpperCase()}` })
     expect(provider.requests).toHaveLength(attempts)
     expect(startsOf(events)).toEqual([])
+  })
+
+  test.each([
+    [{ error: { message: 'Insufficient Balance' } }, 'auth', '{"error":{"message":"Insufficient Balance"}}'],
+    ['\n<html>Sign in to the hotel', 'unknown', '<html>Sign in to the hotel'],
+  ])('what comes in place of a stream is told: %j', async (raw, category, message) => {
+    await using provider = await scriptedProvider([{ raw }])
+    expect((await modelTurn({ model: provider.model() })).failure).toMatchObject({ category, message })
+  })
+
+  test('in another form than the API has is told too', async () => {
+    await using provider = await scriptedProvider([{ error: { status: 429, message: '您的账户已欠费' } }])
+    const { failure } = await modelTurn({ model: provider.model({ kind: 'anthropic' }) })
+    expect(failure).toMatchObject({ category: 'auth', message: expect.stringMatching(/^429 .*已欠费/) })
+  })
+
+  test('only the beginning of an error is kept', async () => {
+    await using provider = await scriptedProvider([{ error: { status: 400, message: `No: ${'字'.repeat(100_000)}` } }])
+    const { failure } = await modelTurn({ model: provider.model() })
+    expect(String(failure).length).toBeLessThan(1100)
   })
 
   test('a model that could not be resolved fails the run with its message', async () => {

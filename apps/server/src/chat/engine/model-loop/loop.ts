@@ -4,8 +4,10 @@ import { codexAgent } from '../../codex/agent/index.ts'
 import type { ResolvedModel } from '../../models/profile.ts'
 import { type Agent, REPLIED, type RunContext, RunError, type RunInput } from '../agent.ts'
 import { modelHistory } from '../model-history.ts'
+import type { Answer } from './answer.ts'
 import { modelFailure } from './failure.ts'
-import { ModelCalls } from './model-calls.ts'
+import { ModelCalls, type Question } from './model-calls.ts'
+import { Repetition } from './repetition.ts'
 import { stateSection } from './state.ts'
 import { Toolbox } from './toolbox.ts'
 import type { LoopOptions } from './types.ts'
@@ -35,31 +37,43 @@ async function runTurn(model: ResolvedModel, options: LoopOptions, input: RunInp
   const system = systemText(options.prompt, input)
   const toolbox = new Toolbox(options.tools, input, run, model.profile)
   const calls = new ModelCalls(model, options, input, run)
+  const repetition = new Repetition()
   let messages = modelHistory(input.messages)
   /** Reminds the model, for one step, of what the user is waiting to hear. */
   let note = chatTurn?.resultOwed ? zhCN.chat.unreportedResult : ''
-  let step = 0
+  let goesOn = true
 
   try {
-    for (; step < maxSteps; step++) {
-      const answer = await calls.ask({ system: [system, note], messages, tools: toolbox.offered })
+    for (let step = 0; goesOn && step < maxSteps; step++) {
+      const question = { system: [system, note], messages, tools: toolbox.offered }
+      const answer = await (step === 0 && chatTurn?.userWaits ? askForWords(calls, question) : calls.ask(question))
       const isReply = chatTurn && answer.calls.length === 0 && answer.text.trim()
       if (isReply) run.emit({ type: EventType.CUSTOM, name: REPLIED, value: {} })
-      const results = await toolbox.run(answer.calls)
+      const results = answer.cut ? toolbox.refuse(answer.calls, zhCN.models.callCut) : await toolbox.run(answer.calls)
       messages = [...messages, ...answer.messages, ...results]
       note = chatTurn && step === 0 && !answer.spokeFirst ? zhCN.chat.acknowledgeTools : ''
 
-      const pageAnswers = answer.calls.some((call) => toolbox.isForPage(call))
-      if (results.length === 0 || pageAnswers || !options.shouldContinue()) break
+      const waitsForPage = results.length < answer.calls.length
+      goesOn = results.length > 0 && !waitsForPage && options.shouldContinue()
+      if (repetition.isEndless(answer.calls, results)) break
     }
 
-    if (step === maxSteps && stepLimitNote !== undefined) {
+    if (goesOn && stepLimitNote !== undefined) {
       await calls.ask({ system: [system, note, zhCN.chat.stepLimitSummary], messages })
       throw new RunError(stepLimitNote, 'OV-MODEL-STEP_LIMIT')
     }
   } finally {
     await calls.settle()
   }
+}
+
+/** Now and then a model answers with neither a word nor a call. Asked once more, it mostly speaks. */
+async function askForWords(calls: ModelCalls, question: Question): Promise<Answer> {
+  const isBlank = (answer: Answer) => answer.calls.length === 0 && !answer.text.trim()
+  const first = await calls.ask(question)
+  const answer = isBlank(first) ? await calls.ask(question) : first
+  if (isBlank(answer)) throw new Error('模型两次都没有回答。')
+  return answer
 }
 
 function systemText(prompt: string, { context, state }: RunInput): string {

@@ -1,5 +1,4 @@
 import type { LanguageModelV4FinishReason, LanguageModelV4FunctionTool } from '@ai-sdk/provider'
-import { backgroundFailure } from '#core/log/index.ts'
 import { ModelCallMeter } from '#core/usage/meter.ts'
 import { BROWSER_CODEC_GUIDANCE, encodeBrowserMessages } from '../../history/browser-lossless.ts'
 import { isBrowserTool } from '../../history/browser-results.ts'
@@ -10,18 +9,24 @@ import { adapter } from '../providers/adapter.ts'
 import type { Adapter, AssistantPart, ModelCall, PromptMessage } from '../providers/provider.ts'
 import { Answer } from './answer.ts'
 import { requireWholeAnswer } from './failure.ts'
+import { askFitting } from './fitting.ts'
 import { IdleTimeout } from './idle-timeout.ts'
+import { patientlyHeard } from './patience.ts'
 import { toPrompt } from './prompt.ts'
 import type { LoopOptions } from './types.ts'
 
-interface Question {
+export interface Question {
   /** The system prompt and the notes for this step. */
   system: string[]
   messages: ChatMessage[]
   tools?: LanguageModelV4FunctionTool[]
 }
 
-type CallOptions = Pick<LoopOptions, 'idleTimeoutMs' | 'foldTurn' | 'onUsage'>
+type CallOptions = Pick<LoopOptions, 'idleTimeoutMs' | 'foldTurn' | 'foldRefused' | 'retryWaitsMs' | 'onUsage'>
+type Emit = RunContext['emit']
+
+/** A model that goes on like this doesn't heed what it is told. */
+const MAX_CUT_CALLS = 3
 
 /** The calls that one run makes to its model, metered and timed. */
 export class ModelCalls {
@@ -35,6 +40,8 @@ export class ModelCalls {
   readonly #given = new Map<string, AssistantPart[]>()
   #adapter: Adapter | undefined
   #explainSnapshots = false
+  /** How many answers in a row were cut in mid-call. */
+  #cutCalls = 0
 
   constructor(model: ResolvedModel, options: CallOptions, input: RunInput, run: RunContext) {
     this.#model = model
@@ -45,13 +52,27 @@ export class ModelCalls {
     this.#callIds = new Set(input.messages.flatMap(({ toolCalls = [] }) => toolCalls.map(({ id }) => id)))
   }
 
-  /** Emits the answer as it comes. Fails when the provider does, falls silent, or ends before the answer is whole. */
-  async ask(question: Question): Promise<Answer> {
-    const prompt = await this.#prompt(question)
+  /**
+   * Emits the answer as it comes, or once it has ended when the run is patient. Fails when the provider does, falls
+   * silent, or ends before the answer is whole. Only calls may be cut, a few times in a row: see `Answer.cut`.
+   */
+  ask(question: Question): Promise<Answer> {
+    return patientlyHeard(this.#options.retryWaitsMs ?? [], this.#run, (emit) =>
+      askFitting(this.#options, question.messages, (messages) => this.#call({ ...question, messages }, emit)),
+    )
+  }
+
+  /** Settles once the usage of all calls has been reported. */
+  async settle(): Promise<void> {
+    await this.#meter.settle()
+  }
+
+  async #call(question: Question, emit: Emit): Promise<Answer> {
+    const prompt = this.#prompt(question)
     const idle = new IdleTimeout(this.#options.idleTimeoutMs)
     const abortSignal = AbortSignal.any([this.#run.signal, idle.signal])
     try {
-      const answer = await this.#stream({ prompt, tools: question.tools, abortSignal }, idle)
+      const answer = await this.#stream({ prompt, tools: question.tools, abortSignal }, idle, emit)
       this.#given.set(answer.id, answer.parts)
       return answer
     } catch (error) {
@@ -61,14 +82,9 @@ export class ModelCalls {
     }
   }
 
-  /** Settles once the usage of all calls has been reported. */
-  async settle(): Promise<void> {
-    await this.#meter.settle()
-  }
-
-  /** The copy that one call sends: folded, then without credentials, then with its browser snapshots packed. */
-  async #prompt({ system, messages, tools = [] }: Question): Promise<PromptMessage[]> {
-    const encoded = encodeBrowserMessages(this.#redact(await this.#fold(messages)))
+  /** The copy that one call sends: without credentials, then with its browser snapshots packed. */
+  #prompt({ system, messages, tools = [] }: Question): PromptMessage[] {
+    const encoded = encodeBrowserMessages(this.#redact(messages))
     this.#explainSnapshots ||= encoded.changed > 0 || tools.some(({ name }) => isBrowserTool(name))
     const texts = this.#explainSnapshots ? [...system, BROWSER_CODEC_GUIDANCE] : system
     // One system message, since some servers take no more.
@@ -79,26 +95,17 @@ export class ModelCalls {
     })
   }
 
-  async #fold(messages: ChatMessage[]): Promise<ChatMessage[]> {
-    try {
-      return (await this.#options.foldTurn?.(messages)) ?? messages
-    } catch (error) {
-      backgroundFailure('fold turn', error)
-      return messages
-    }
-  }
-
   #redact<Value>(value: Value): Value {
     return this.#model.redactCredentials(value)
   }
 
-  async #stream(call: ModelCall, idle: IdleTimeout): Promise<Answer> {
+  async #stream(call: ModelCall, idle: IdleTimeout, emit: Emit): Promise<Answer> {
     this.#adapter ??= await adapter(this.#model, { meter: this.#meter, sessionId: this.#threadId })
     this.#run.signal.throwIfAborted()
     this.#meter.beginStep()
     idle.resume()
     const { stream } = await this.#adapter.doStream(call)
-    const answer = new Answer(this.#run.emit, this.#callIds, this.#adapter.textGap)
+    const answer = new Answer(emit, this.#callIds, this.#adapter.textGap)
     let finish: LanguageModelV4FinishReason | undefined
     try {
       for await (const part of stream) {
@@ -118,7 +125,9 @@ export class ModelCalls {
       // After a failure the run's caller closes texts and calls, but not reasoning.
       answer.endReasoning()
     }
-    requireWholeAnswer(finish)
+    answer.cut = finish?.unified === 'length' && answer.calls.length > 0
+    this.#cutCalls = answer.cut ? this.#cutCalls + 1 : 0
+    if (!answer.cut || this.#cutCalls === MAX_CUT_CALLS) requireWholeAnswer(finish)
     answer.end()
     return answer
   }

@@ -11,8 +11,13 @@ import type { ChatMessage, ToolCall } from '../../messages/types.ts'
 import type { AssistantPart, PromptMessage } from '../providers/provider.ts'
 import { withoutImages } from './tool-results.ts'
 
-/** The kinds that every API takes. */
-const PICTURE_TYPES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp'])
+/** The kinds that every API takes, and how they begin in base64. */
+const PICTURES = [
+  { mediaType: 'image/png', beginning: /^iVBORw0KGg/ },
+  { mediaType: 'image/jpeg', beginning: /^\/9j\// },
+  { mediaType: 'image/gif', beginning: /^R0lGOD/ },
+  { mediaType: 'image/webp', beginning: /^UklGR.{7}RUJQ/ },
+]
 
 interface PromptOptions {
   vision: boolean
@@ -96,11 +101,12 @@ function textParts(text: string): LanguageModelV4TextPart[] {
 
 function picturePart({ type, source }: MediaPart): LanguageModelV4FilePart | undefined {
   const dataUrl = /^data:([^;,]+);base64,/.exec(source.value)
-  const mediaType = dataUrl?.[1] ?? source.mimeType ?? 'image/png'
-  if (type !== 'image' || !PICTURE_TYPES.has(mediaType)) return undefined
-  if (dataUrl || source.type === 'data') {
-    return { type: 'file', mediaType, data: { type: 'data', data: source.value.slice(dataUrl?.[0].length) } }
-  }
+  const data = dataUrl || source.type === 'data' ? source.value.slice(dataUrl?.[0].length) : ''
+  // Its first bytes count before its name: providers refuse a JPEG that is called PNG.
+  const known = PICTURES.find(({ beginning }) => beginning.test(data))
+  const mediaType = known?.mediaType ?? dataUrl?.[1] ?? source.mimeType ?? 'image/png'
+  if (type !== 'image' || !PICTURES.some((kind) => kind.mediaType === mediaType)) return undefined
+  if (data) return { type: 'file', mediaType, data: { type: 'data', data } }
   const url = URL.parse(source.value)
   return url && /^https?:$/.test(url.protocol) ? { type: 'file', mediaType, data: { type: 'url', url } } : undefined
 }

@@ -37,17 +37,19 @@ export class Toolbox {
     }))
   }
 
-  /** Such a call is left without a result: only then does the page run it, and it answers in a run of its own. */
-  isForPage(call: ToolCall): boolean {
-    return this.#pageNames.has(call.function.name)
-  }
-
   /**
    * Runs the server's calls side by side, emits each result when it is there, and answers them in the order of the
    * calls. What goes wrong in a tool becomes its result. Fails only when the run is stopped: no tool starts after that.
+   * A call of the page's is left without a result: only then does the page run it, and it answers in a run of its own.
    */
   run(calls: ToolCall[]): Promise<ChatMessage[]> {
-    return Promise.all(calls.filter((call) => !this.isForPage(call)).map((call) => this.#answer(call)))
+    const own = calls.filter((call) => !this.#pageNames.has(call.function.name))
+    return Promise.all(own.map((call) => this.#answer(call)))
+  }
+
+  /** Answers the calls with `error`, the page's too, and runs none. */
+  refuse(calls: ToolCall[], error: string): ChatMessage[] {
+    return calls.map((call) => this.#tell(call, resultText({ error })))
   }
 
   async #answer(call: ToolCall): Promise<ChatMessage> {
@@ -57,6 +59,10 @@ export class Toolbox {
       this.#run.signal.throwIfAborted()
       return resultText({ error: redactText(messageOf(error)) })
     })
+    return this.#tell(call, content)
+  }
+
+  #tell(call: ToolCall, content: Content): ChatMessage {
     const result = { role: 'tool', toolCallId: call.id } as const
     const id = randomUUID()
     this.#run.emit(

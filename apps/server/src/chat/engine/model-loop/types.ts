@@ -11,14 +11,28 @@ export interface LoopOptions {
   tools: ToolDefinition[]
   maxSteps: number
   idleTimeoutMs?: number
-  /** With it, a run that reaches `maxSteps` gets one closing call without tools and then fails with this text. */
+  /** With it, a run that reaches `maxSteps` or goes in circles gets a closing call without tools and fails with this text. */
   stepLimitNote?: string
   /** Asked between steps. */
   shouldContinue(): boolean
-  /** A result is owed when a tool has answered and the user hasn't been told. */
-  chatTurn?: { resultOwed: boolean }
+  chatTurn?: {
+    /** The turn before had a tool's answer, and the user hasn't been told. */
+    resultOwed: boolean
+    /** The user has just spoken, so silence is no answer. */
+    userWaits?: boolean
+  }
   /** May shorten what one call sends. When it fails, the messages go out as they are. */
   foldTurn?(messages: ChatMessage[]): Promise<ChatMessage[] | undefined>
+  /**
+   * The same after the provider has refused a call as too long. Nothing when there is no more to leave out. `accepted` is
+   * called once the provider has taken it.
+   */
+  foldRefused?(messages: ChatMessage[]): Promise<{ messages: ChatMessage[]; accepted(): void } | undefined>
+  /**
+   * A call that fails in a way that may pass is made again after each of these waits. Then the events of an answer come
+   * only once it has ended, so that nobody hears one that was given up.
+   */
+  retryWaitsMs?: readonly number[]
   onUsage(report: UsageReport): void | Promise<void>
   native: NativeContext
 }
@@ -39,8 +53,12 @@ export interface CompleteOptions {
   signal?: AbortSignal
   /** What its rows in the usage say that it was for. */
   purpose?: string
+  /** Half an answer will do when the model's output limit has cut it. */
+  mayBeCut?: boolean
+  /** A call that fails in a way that may pass is made again after each of these waits, with its whole time anew. */
+  retryWaitsMs?: readonly number[]
   onUsage(report: UsageReport): void | Promise<void>
 }
 
-/** One call without tools. It answers the whole text or fails. */
+/** One question without tools. It answers the whole text or fails. */
 export type Complete = (model: ResolvedModel, options: CompleteOptions) => Promise<string>

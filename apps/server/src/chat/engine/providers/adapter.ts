@@ -10,6 +10,8 @@ import { APICallError } from '@ai-sdk/provider'
 import { MODEL_MAX_RETRIES } from '#core/config.ts'
 import type { ModelCallMeter } from '#core/usage/meter.ts'
 import type { ProviderProfile, ResolvedModel } from '../../models/profile.ts'
+import { modelFailure } from '../model-loop/failure.ts'
+import { sendForEvents } from './event-stream.ts'
 import type { Adapter, Connection } from './provider.ts'
 
 const DEFAULT_BASE_URLS = {
@@ -36,7 +38,8 @@ export async function adapter(model: ResolvedModel, { meter, sessionId }: Adapte
   const send = meter?.wrapFetch(unmetered) ?? unmetered
   return {
     textGap: provider.textGap,
-    doStream: (call) => withRetries(() => sender.run(send, () => provider.doStream(call)), call.abortSignal),
+    doStream: (call) =>
+      withRetries(() => sender.run(sendForEvents(send), () => provider.doStream(call)), call.abortSignal),
     doGenerate: (call) => withRetries(() => sender.run(send, () => provider.doGenerate(call)), call.abortSignal),
   }
 }
@@ -78,6 +81,8 @@ async function withRetries<Result>(call: () => PromiseLike<Result>, signal: Abor
       return await call()
     } catch (error) {
       if (retries === MODEL_MAX_RETRIES || !APICallError.isInstance(error) || !error.isRetryable) throw error
+      // An empty account may come as a rate limit.
+      if (modelFailure(error).category === 'auth') throw error
       const askedMs = Number.parseFloat(error.responseHeaders?.['retry-after'] ?? '') * 1000
       const waitMs = askedMs >= 0 ? Math.min(askedMs, LONGEST_RETRY_MS) : FIRST_RETRY_MS * 2 ** retries
       await sleep(waitMs, undefined, { signal })

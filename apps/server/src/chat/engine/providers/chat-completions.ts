@@ -6,6 +6,7 @@ import { messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ProviderProfile } from '../../models/profile.ts'
 import { type Adapter, type Connection, fitted } from './provider.ts'
+import { thoughtsAsReasoning } from './thoughts.ts'
 
 interface WireMessage {
   role: string
@@ -38,7 +39,8 @@ export function chatCompletionsAdapter(profile: ProviderProfile, connection: Con
     doGenerate: model.doGenerate,
     async doStream(call) {
       const result = await model.doStream(call)
-      return { ...result, stream: result.stream.pipeThrough(reasoningFrom(field)).pipeThrough(withoutEarlyEndError()) }
+      const answer = result.stream.pipeThrough(reasoningFrom(field)).pipeThrough(thoughtsAsReasoning())
+      return { ...result, stream: answer.pipeThrough(withoutEarlyEndError()) }
     },
   }
 }

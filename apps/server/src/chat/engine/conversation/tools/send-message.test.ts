@@ -7,7 +7,12 @@ const send = (id: string, message: string) => ({
   type: 'function' as const,
   function: { name: 'send_message', arguments: JSON.stringify({ message }) },
 })
-const result = (id: string): ChatMessage => ({ id: `${id}-result`, role: 'tool', toolCallId: id, content: '' })
+const result = (id: string, content = ''): ChatMessage => ({
+  id: `${id}-result`,
+  role: 'tool',
+  toolCallId: id,
+  content,
+})
 
 test('a result turn says only what it sent, and leaves earlier turns alone', () => {
   const returned = { taskIds: ['task'], title: '比价', at: '2026-01-01T00:00:00.000Z' }
@@ -17,6 +22,8 @@ test('a result turn says only what it sent, and leaves earlier turns alone', () 
       result('earlier'),
       { id: 'calls', role: 'assistant', toolCalls: [send('a', ' 降价了 '), send('blank', ' '), send('cut', '没发出')] },
       result('a'),
+      { id: 'more', role: 'assistant', toolCalls: [send('refused', '没发出')] },
+      result('refused', '{"error":"太长"}'),
       result('blank'),
       { id: 'musing', role: 'assistant', content: '自言自语' },
     ],
@@ -24,7 +31,9 @@ test('a result turn says only what it sent, and leaves earlier turns alone', () 
     returned,
   )
 
-  expect(messages.map(({ id }) => id).join(' ')).toBe('old earlier-result calls a-result a:sent blank-result musing')
+  expect(messages.map(({ id }) => id).join(' ')).toBe(
+    'old earlier-result calls a-result a:sent more refused-result blank-result musing',
+  )
   expect(sent).toMatchObject([{ content: '降价了', kind: 'delivery', metadata: { taskIds: ['task'], returned } }])
   expect(messages[0]?.content).toBe('早先的话')
   expect(messages.at(-1)).toMatchObject({ content: '', kind: 'system', metadata: { unsent: '自言自语' } })

@@ -1,7 +1,7 @@
 // A result turn brings the outcome of background work into a thread. The user hears of it only through
 // `send_message`: whatever else the model writes in that turn stays hidden.
 import { z } from 'zod'
-import { parseJson } from '#core/util/json.ts'
+import { isRecord, parseJson } from '#core/util/json.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type ChatMessage, messageKind, type ReturnedMark, returnedMessage } from '../../../messages/types.ts'
 import type { ForwardedProps } from '../../agent.ts'
@@ -53,11 +53,17 @@ export function sentMessages(messages: readonly ChatMessage[], earlier: Readonly
       return [hidden(message)]
     }
     const delivery = deliveries.get(message.toolCallId)
-    if (!delivery) return [message]
+    if (!delivery || wasRefused(message)) return [message]
     sent.push(delivery)
     return [message, delivery]
   })
   return { messages: rewritten, said: sent.length > 0, sent }
+}
+
+/** As a call that came in an answer that was cut: the model will send it again. */
+function wasRefused({ content }: ChatMessage): boolean {
+  const result = typeof content === 'string' ? parseJson(content) : undefined
+  return isRecord(result) && result.error !== undefined
 }
 
 function hidden(message: ChatMessage): ChatMessage {

@@ -22,6 +22,14 @@ test.each([
     `${events({ id: 'c-1', model: '模型', usage: null }, { usage: { prompt_tokens: 7, completion_tokens: 3, tier: 'x', details: { cached: 2, list: [1] } } })}data: [DONE]\n\n`,
     { model: '模型', rawUsage: { prompt_tokens: 7, completion_tokens: 3, details: { cached: 2 } } },
   ],
+  [
+    'Anthropic with a cache',
+    events(
+      { message: { id: 'c-1', usage: { input_tokens: 1, cache_read_input_tokens: 4 } } },
+      { usage: { cache_creation_input_tokens: 2, output_tokens: 3 } },
+    ),
+    { model: 'asked' },
+  ],
   ['Responses', events({ response: { id: 'c-1', usage: { input_tokens: 7, output_tokens: 3 } } }), { model: 'asked' }],
   [
     'Anthropic',

@@ -73,7 +73,11 @@ export class ReplyReader {
     const raw = { ...facts.rawUsage, ...numbersOf(usage) }
     const first = (...names: string[]) => names.map((name) => raw[name]).find((value) => typeof value === 'number')
     facts.rawUsage = raw
-    facts.promptTokens = first('prompt_tokens', 'input_tokens', 'promptTokenCount') ?? facts.promptTokens
+    const input = first('prompt_tokens', 'input_tokens', 'promptTokenCount')
+    // Anthropic leaves out of its `input_tokens` what goes into its cache and what comes from there.
+    const written = 'prompt_tokens' in raw ? 0 : (first('cache_creation_input_tokens') ?? 0)
+    const read = 'prompt_tokens' in raw ? 0 : (first('cache_read_input_tokens') ?? 0)
+    facts.promptTokens = input === undefined ? facts.promptTokens : input + written + read
     facts.completionTokens =
       first('completion_tokens', 'output_tokens', 'candidatesTokenCount') ?? facts.completionTokens
   }

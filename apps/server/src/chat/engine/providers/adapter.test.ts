@@ -84,6 +84,16 @@ describe('chat completions', () => {
     expect(answers?.map(({ thought }) => thought)).toEqual([undefined, '', 'Cut', 'Again'])
   })
 
+  test.each([
+    [['\n<thi', 'nk>\nA { brace', ' </', 'b></thi', 'nk>', '\n\n', 'Hel', 'lo'], '\nA { brace </b>', 'Hello'],
+    [['<think>Only thou', 'ghts</thi'], 'Only thoughts</thi', ''],
+    [['<thin', ' ice>, it <think>s</think>'], '', '<thin ice>, it <think>s</think>'],
+    [['', ' ', '<'], '', ' <'],
+  ])('takes thoughts in front of the text for reasoning: %j', async (pieces, thought, text) => {
+    const stream = [...pieces.map((content) => chunk({ content })), chunk({}, 'stop')]
+    expect((await exchange({}, [stream])).heard).toEqual({ thought, text, args: '' })
+  })
+
   test('sends nothing that the profile does not ask for', async () => {
     const { request } = await exchange({}, streams)
     expect(JSON.stringify(request?.body)).not.toMatch(/thinking|reasoning|thought|max_tokens/)
@@ -224,9 +234,18 @@ describe('Anthropic', () => {
     expect([request?.body.max_tokens, request?.body.thinking]).toEqual([settings.maxOutputTokens, thinking])
   })
 
+  test('the whole past is read from the cache, in this turn and the next', async () => {
+    const { request } = await exchange(profile, [first, done])
+    const cache_control = { type: 'ephemeral' }
+    expect(request?.body.cache_control).toEqual(cache_control)
+    const marked = JSON.stringify(request?.body.messages).match(/{[^{}]*"cache_control"/g)
+    expect(marked).toEqual([expect.stringContaining('"old"')])
+  })
+
   test('a model of another maker gets room for a long answer, whose blocks are joined as they are', async () => {
     const halves = [...text('Hal'), ...block(2, { type: 'text', text: '' }, { type: 'text_delta', text: 'ves' })]
     const { request, heard } = await exchange({ kind: 'anthropic', model: 'glm-4.6' }, [message('end_turn', halves)])
+    expect(JSON.stringify(request?.body)).not.toContain('cache_control')
     expect([request?.body.max_tokens, heard.text]).toEqual([16_384, 'Halves'])
   })
 

@@ -2,36 +2,60 @@
 import { anthropicModelCapabilities, createAnthropic } from '@ai-sdk/anthropic'
 import type { LanguageModelV4CallOptions } from '@ai-sdk/provider'
 import type { ProviderProfile } from '../../models/profile.ts'
-import { type Adapter, type Connection, fitted, type PromptMessage } from './provider.ts'
+import type { Adapter, Connection, ModelCall, PromptMessage } from './provider.ts'
 
 /** For the models of other makers behind this API, which the library would cut at 4,096 tokens. */
 const OTHER_MODELS_LIMIT = 16_384
 const THINKING_BUDGET = 8192
 /** The API refuses a smaller one. */
 const MIN_THINKING_BUDGET = 1024
+/** Input that was cached costs a tenth, but the API caches only when asked. */
+const CACHED = { cacheControl: { type: 'ephemeral' } }
 
 export function anthropicAdapter(profile: ProviderProfile, connection: Connection): Adapter {
   const model = createAnthropic({ ...connection, baseURL: `${connection.baseURL}/v1` }).messages(profile.model)
-  const options = outputOptions(profile)
-  return fitted(model, (call) => ({ ...call, ...options, prompt: call.prompt.map(withPlainCallIds) }))
+  const { thinking, maxOutputTokens } = outputOptions(profile)
+  const fit = (call: ModelCall) => ({
+    ...call,
+    maxOutputTokens,
+    prompt: call.prompt.map(withPlainCallIds),
+    providerOptions: { anthropic: { thinking } },
+  })
+  return {
+    // The servers of other makers might refuse what they don't know.
+    doStream: (call) => model.doStream(profile.model.includes('claude') ? cached(fit(call)) : fit(call)),
+    // A single question: nothing would ever read its cache, and writing one costs extra.
+    doGenerate: (call) => model.doGenerate(fit(call)),
+  }
+}
+
+/**
+ * All of it for the turn's next step. For the next turn, what comes before the user's newest words: behind them stands
+ * the turn's context, which will have changed.
+ */
+function cached(call: LanguageModelV4CallOptions): LanguageModelV4CallOptions {
+  const past = call.prompt.findLastIndex(({ role }) => role === 'user') - 1
+  return {
+    ...call,
+    prompt: call.prompt.map((message, index) =>
+      index === past ? { ...message, providerOptions: { anthropic: CACHED } } : message,
+    ),
+    providerOptions: { anthropic: { ...call.providerOptions?.anthropic, ...CACHED } },
+  }
 }
 
 /** Thinking counts towards `max_tokens`, so a limit that leaves no room for the least budget turns it off. */
-function outputOptions({ model, thinking, maxOutputTokens }: ProviderProfile): Partial<LanguageModelV4CallOptions> {
+function outputOptions({ model, thinking, maxOutputTokens }: ProviderProfile) {
   const limit = maxOutputTokens ?? (model.includes('claude') ? undefined : OTHER_MODELS_LIMIT)
   if (!thinking) return { maxOutputTokens: limit }
   if (anthropicModelCapabilities(model)?.endpoints.messages.capabilities.reasoning.budget === false) {
-    const anthropic = { thinking: { type: 'adaptive', display: 'summarized' } }
-    return { maxOutputTokens: limit, providerOptions: { anthropic } }
+    return { maxOutputTokens: limit, thinking: { type: 'adaptive', display: 'summarized' } }
   }
   if (limit && limit <= MIN_THINKING_BUDGET) return { maxOutputTokens: limit }
   const share = limit ? Math.floor(limit / 2) : THINKING_BUDGET
   const budgetTokens = Math.max(MIN_THINKING_BUDGET, Math.min(share, THINKING_BUDGET))
-  return {
-    // The library adds the budget on top.
-    maxOutputTokens: limit && limit - budgetTokens,
-    providerOptions: { anthropic: { thinking: { type: 'enabled', budgetTokens } } },
-  }
+  // The library adds the budget on top.
+  return { maxOutputTokens: limit && limit - budgetTokens, thinking: { type: 'enabled', budgetTokens } }
 }
 
 /** A thread that began with another provider may hold ids such as "functions.search:0", which this API refuses. */

@@ -1,6 +1,59 @@
+import { mayPass } from '@assistant/domain/model-errors'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { withoutPictures } from '../history/pictures.ts'
 import { textOf } from '../messages/content.ts'
-import type { ChatMessage } from '../messages/types.ts'
+import { type ChatMessage, returnedTasks } from '../messages/types.ts'
+
+/**
+ * A thread's messages without what is over and would only cost or mislead a model. None is left out, since summaries and
+ * Codex remember how far they have read by a message's id.
+ *
+ * - Notices of background results lose their instruction once their turn is over, and all their words when that turn
+ *   failed before it told the user: the next try would pass for a repetition.
+ * - Pictures that a provider may have refused go, or it would refuse every later turn too.
+ */
+export function relevantHistory(messages: readonly ChatMessage[]): ChatMessage[] {
+  const latest = messages.findLastIndex(({ role }) => role === 'user')
+  const refusal = messages.findLastIndex((message) => failureOf(message) === 'bad_request')
+  const toldAnew = noticesToldAnew(messages)
+  return messages.map((message, index) => {
+    const results = index < latest ? resultsIn(message) : undefined
+    if (results) return { ...message, content: toldAnew.has(message) ? '' : results }
+    return index < refusal ? withoutPictures(message, zhCN.models.imageRefused) : message
+  })
+}
+
+/** Whether the latest turn follows up on results that nobody is waiting for. */
+export function isQuiet(messages: readonly ChatMessage[]): boolean {
+  const latest = messages.findLast(({ role }) => role === 'user')
+  return latest !== undefined && resultsIn(latest) !== undefined && textOf(latest.content, '').startsWith(QUIET)
+}
+
+const QUIET = zhCN.proactive.wakeQuiet
+const RESULTS = `${zhCN.proactive.wakeTitle}：\n`
+
+/** What a notice of background results holds behind its instruction. */
+function resultsIn({ role, content, metadata }: ChatMessage): string | undefined {
+  if (role !== 'user' || metadata?.kind !== 'system' || typeof content !== 'string') return undefined
+  const start = content.indexOf(`\n\n${RESULTS}`)
+  return start < 0 ? undefined : content.slice(start + 2)
+}
+
+/** Those whose turn failed, before it told the user anything, in a way that has it tried again. */
+function noticesToldAnew(messages: readonly ChatMessage[]): Set<ChatMessage | undefined> {
+  const toldAnew = new Set<ChatMessage | undefined>()
+  let untold: ChatMessage | undefined
+  for (const message of messages) {
+    if (message.role === 'user') untold = message
+    else if (returnedTasks(message)) untold = undefined
+    else if (mayPass(failureOf(message))) toldAnew.add(untold)
+  }
+  return toldAnew
+}
+
+function failureOf({ metadata }: ChatMessage): string | undefined {
+  return metadata?.kind === 'error' ? metadata.category : undefined
+}
 
 /**
  * What a model is shown of a thread's earlier messages.

@@ -155,6 +155,17 @@ describe('before a turn', () => {
   })
 })
 
+test('a brief turn begins with the newest turns, and nothing is summarised for it', async () => {
+  const { history, saved, prompts } = setUp()
+  saved.push({ throughMessageId: 'a1', content: '旧', folded: 4 })
+  const notice = user('n', 9000)
+  const brief = (until: number) => history.prepare({ ...request, messages: [...turns(0, until), notice], brief: true })
+  expect((await brief(20)).messages).toEqual(withRecord([...turns(2, 20), notice], '旧'))
+  // 26 turns of 300 tokens are the most that fit.
+  expect((await brief(60)).messages).toEqual(withRecord([...turns(34, 60), notice], `旧\n${lost}`))
+  expect([saved.length, prompts]).toEqual([1, []])
+})
+
 describe('within a turn', () => {
   test('pictures go before anything is summarised, all but those of the last step', async () => {
     const { history, prompts } = setUp()

@@ -9,11 +9,12 @@ import { type Usage, usageRecorder } from '#core/usage/usage.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { agentScope } from '../agents/profile.ts'
+import { isTooLong } from '../engine/model-loop/failure.ts'
 import type { Complete } from '../engine/model-loop/types.ts'
 import { type ChatMessage, contextLimit, estimateTokens, FOLD_BUDGET, withRecord } from '../messages/types.ts'
 import type { ResolvedModel } from '../models/profile.ts'
 import type { ModelResolver } from '../models/registry.ts'
-import { chooseCut, cutsBetweenSteps, cutsBetweenTurns } from './cuts.ts'
+import { chooseCut, cutsBetweenSteps, cutsBetweenTurns, earliestCut } from './cuts.ts'
 import { type FoldState, splitRecord, withFold } from './fold-state.ts'
 import { providerHistoryTokens } from './measure.ts'
 import { withoutPictures } from './pictures.ts'
@@ -56,6 +57,8 @@ export interface FoldRequest {
   chat: ResolvedModel
   /** What every call spends outside the history: prompt, turn context, state and tools. */
   fixedTokens: number
+  /** What the provider really takes, once it has refused more. By our estimate, like all sizes here. */
+  window?: number
 }
 
 interface PreparedHistory {
@@ -79,6 +82,9 @@ const MAX_SUMMARY_LENGTH = 6000
 const MIN_TRANSCRIPT_TOKENS = 500
 const SUMMARY_TIMEOUT_MS = 120_000
 const EPISODE_LENGTH = 300
+/** Of a summary that its model finds too long. Each time half of the lines are left out. */
+const MAX_REFUSALS = 3
+const BRIEF_TOKENS = 8000
 
 export class FoldingHistory {
   readonly #with: FoldingCollaborators
@@ -91,10 +97,15 @@ export class FoldingHistory {
    * The history to begin a turn with. It is cut only where the user speaks, and never after their last words.
    * Fails only when the stored summary can't be read: without a new summary the older messages are left out all the
    * same and the record says so; then nothing is saved, and the next turn tries again.
+   *
+   * A `brief` turn can do with little of what came before: only the newest turns stand in front of its own messages, and
+   * no summary is made.
    */
-  async prepare(request: FoldRequest & { messages: ChatMessage[] }): Promise<PreparedHistory> {
+  async prepare(request: FoldRequest & { messages: ChatMessage[]; brief?: boolean }): Promise<PreparedHistory> {
     const { available } = budgetOf(request)
     const { previous, working } = await this.#sinceLastSummary(request.threadId, request.messages)
+    if (request.brief) return newestTurns(working, previous)
+
     const size = (from: number, summary: string | null) =>
       providerHistoryTokens(withRecord(working.slice(from), summary))
 
@@ -143,11 +154,12 @@ export class FoldingHistory {
     if (lastCut === 0 || fits(lighter)) return { messages: lighter, state }
 
     const cut = chooseCut(thinned, cuts, available)
-    const next = await this.#foldAway(request, thinned.slice(0, cut), state)
-    const folded = withFold(thinned.slice(cut), next)
-    const after = providerHistoryTokens(folded)
+    const folded = await this.#foldAway(request, thinned.slice(0, cut), state)
+    const next = request.window ? withLatestWords(folded, thinned.slice(cut)) : folded
+    const sent = withFold(thinned.slice(cut), next)
+    const after = providerHistoryTokens(sent)
     logFold('conversation folded in turn', request, { folded: next.through, kept: working.length - cut, before, after })
-    return { messages: folded, state: next }
+    return { messages: sent, state: next }
   }
 
   /** One summary of `previous` and as many of the newest `messages` as its model can read. Fails on an empty answer. */
@@ -158,16 +170,28 @@ export class FoldingHistory {
 
     const { system } = zhCN.history
     const promptWith = (lines: string) => zhCN.history.prompt(previous ?? '', lines)
-    const window = Math.floor(Math.min(contextLimit(model.profile), FOLD_BUDGET) * WINDOW_SHARE)
+    const known = model.profile.id === request.chat.profile.id ? request.window : undefined
+    const limit = Math.min(known ?? contextLimit(model.profile), FOLD_BUDGET)
+    const window = Math.floor(limit * WINDOW_SHARE)
     const room = window - estimateTokens(system + promptWith('')) - MAX_SUMMARY_LENGTH
     const run = { owner, runId: `${runId}:summary`, agentId, threadId, profile: model.profile }
 
-    const answer = await complete(model, {
-      system,
-      prompt: promptWith(newest(transcript(messages), Math.max(room, MIN_TRANSCRIPT_TOKENS))),
-      timeoutMs: SUMMARY_TIMEOUT_MS,
-      onUsage: usageRecorder(usage, run, 'summary usage'),
-    })
+    const ask = async (lines: string, refusals = 0): Promise<string> => {
+      try {
+        return await complete(model, {
+          system,
+          prompt: promptWith(lines),
+          timeoutMs: SUMMARY_TIMEOUT_MS,
+          // A summary is cut to its length anyway.
+          mayBeCut: true,
+          onUsage: usageRecorder(usage, run, 'summary usage'),
+        })
+      } catch (error) {
+        if (!isTooLong(error) || refusals === MAX_REFUSALS) throw error
+        return ask(newest(lines, estimateTokens(lines) / 2), refusals + 1)
+      }
+    }
+    const answer = await ask(newest(transcript(messages), Math.max(room, MIN_TRANSCRIPT_TOKENS)))
     const summary = head(answer.trim(), MAX_SUMMARY_LENGTH)
     if (!summary) throw new Error('the summary model returned nothing')
     return summary
@@ -203,10 +227,22 @@ export class FoldingHistory {
   }
 }
 
+function newestTurns(messages: ChatMessage[], previous: string | null): PreparedHistory {
+  const cuts = [0, ...cutsBetweenTurns(messages)]
+  const cut = earliestCut(messages.slice(0, cuts.at(-1)), cuts, BRIEF_TOKENS)
+  const summary = cut > 0 ? withLossNote(previous) : previous
+  return { messages: withRecord(messages.slice(cut), summary), summary }
+}
+
 /** The tokens left for the history: within the cap on any call, and within the model's window alone. */
-function budgetOf({ chat, fixedTokens }: FoldRequest) {
-  const window = Math.floor(contextLimit(chat.profile) * WINDOW_SHARE)
+function budgetOf({ chat, fixedTokens, window: limit = contextLimit(chat.profile) }: FoldRequest) {
+  const window = Math.floor(limit * WINDOW_SHARE)
   return { available: Math.min(window, FOLD_BUDGET) - fixedTokens, wholeWindow: window - fixedTokens }
+}
+
+/** Where room is that short, only what the turn answers stays word for word. The summary has the rest. */
+function withLatestWords(state: FoldState, kept: ChatMessage[]): FoldState {
+  return { ...state, user: kept.some(({ role }) => role === 'user') ? [] : state.user.slice(-1) }
 }
 
 function withLossNote(summary: string | null): string {

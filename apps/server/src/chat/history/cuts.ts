@@ -25,18 +25,22 @@ export function cutsBetweenSteps(messages: readonly ChatMessage[]): number[] {
   return cuts
 }
 
-/**
- * The earliest of `cuts` that leaves a tail within its share of `available` tokens: the last when none does, and 0
- * when there are none. Every tail has to be encoded anew to be measured, hence the bisection.
- */
+/** The earliest of `cuts` that leaves a tail within its share of `available` tokens. See `earliestCut`. */
 export function chooseCut(messages: readonly ChatMessage[], cuts: readonly number[], available: number): number {
   const reserve = Math.min(SUMMARY_RESERVE, Math.floor(available / 4))
-  const target = Math.max(0, Math.floor((available - reserve) * TAIL_SHARE))
+  return earliestCut(messages, cuts, Math.max(0, Math.floor((available - reserve) * TAIL_SHARE)))
+}
+
+/**
+ * The earliest of `cuts` that leaves a tail of at most `tokens`: the last when none does, and 0 when there are none.
+ * Every tail has to be encoded anew to be measured, hence the bisection.
+ */
+export function earliestCut(messages: readonly ChatMessage[], cuts: readonly number[], tokens: number): number {
   let low = 0
   let high = cuts.length - 1
   while (low < high) {
     const middle = Math.floor((low + high) / 2)
-    if (providerHistoryTokens(messages.slice(cuts[middle])) <= target) high = middle
+    if (providerHistoryTokens(messages.slice(cuts[middle])) <= tokens) high = middle
     else low = middle + 1
   }
   return cuts[low] ?? 0

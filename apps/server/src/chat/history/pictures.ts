@@ -17,11 +17,11 @@ export function withNewestPictures<T extends Item>(list: readonly T[]): T[] {
 }
 
 /** An item without pictures is returned itself. A result kept as JSON text becomes plain text. */
-export function withoutPictures<T extends Item>(item: T): T {
+export function withoutPictures<T extends Item>(item: T, inTheirPlace = zhCN.history.oldScreenshot): T {
   const parts = partsOf(item)
   if (!parts?.some(isPicture)) return item
   // In `text`, not `content`: a recovered message goes to the pages, whose client refuses a text part without it.
-  const placeholder: ContentPart = { type: 'text', text: zhCN.history.oldScreenshot }
+  const placeholder: ContentPart = { type: 'text', text: inTheirPlace }
   const replaced = parts.map((part) => (isPicture(part) ? placeholder : part))
   return { ...item, content: Array.isArray(item.content) ? replaced : textOf(replaced, '\n') }
 }

@@ -156,11 +156,27 @@ describe('memories', () => {
     expect(log.lines()).toMatchObject([{ context: { phase: 'form memories' } }])
   })
 
+  it('are not formed from a request to forget one', async () => {
+    const memoryExtractor = extractor()
+    const memory: ToolFamilies['memory'] = {
+      tools: ({ onForgotten }) => [tool('forget_memory', () => onForgotten('old'))],
+      prompt: () => '',
+    }
+    const chat = await chatWith([{ toolCalls: [{ name: 'forget_memory' }] }, '忘掉了。'], {
+      memoryExtractor,
+      families: { memory },
+    })
+    await chat.turn()
+    await settled()
+    expect(memoryExtractor.afterTurn).not.toHaveBeenCalled()
+  })
+
+  const pageTool = { name: 'open_workspace', description: 'Opens it' }
   it.each([
     ["a classmate's hand-off", 'ok', { threadId: 'handed' }],
     ['a notice of the system', 'ok', { messages: [notice] }],
     ['a continued turn', 'ok', { messages: [user('Hello'), reply] }],
-    ['a blank answer', ' ', {}],
+    ['a turn without words', { toolCalls: [{ name: 'open_workspace' }] }, { tools: [pageTool] }],
     ['a failed turn', { text: 'Half', breakOff: 'end' } as const, {}],
   ])('are not formed from %s', async (_, answer, input) => {
     const memoryExtractor = extractor()

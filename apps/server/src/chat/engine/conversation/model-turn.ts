@@ -5,14 +5,16 @@ import { resolveApprovalReceipts } from '../../actions/receipts.ts'
 import { type OwedFlag, RESULT_OWED } from '../../threads/types.ts'
 import type { RunContext, RunInput } from '../agent.ts'
 import { confirmAction } from '../confirm.ts'
+import { relevantHistory } from '../model-history.ts'
 import { modelLoopAgent, stateSection, stateTools } from '../model-loop/index.ts'
 import { fitHistory, fixedTokens } from './fit-history.ts'
 import type { AgentModels } from './models.ts'
 import { orElse } from './or-else.ts'
 import type { ConversationServices } from './services.ts'
 import { systemPrompt } from './system-prompt.ts'
+import { mayHandOn } from './tools/agents.ts'
 import { chatTools } from './tools/index.ts'
-import { ownWordsOf, type ToolTurn, type Turn } from './turn.ts'
+import { ownWordsOf, type ToolTurn, type Turn, userJustSpoke } from './turn.ts'
 import { turnContext, withTurnContext } from './turn-context.ts'
 
 const CHAT_MAX_STEPS = 5000
@@ -43,14 +45,15 @@ export async function modelTurn(
   const { owner, agentId, threadId, signal } = turn
   const { chat } = models
   let waitingForUser = false
-  const toolTurn = forTools(services, turn, input, { chat, clicked }, () => {
+  const handsOn = userJustSpoke(input) || (await mayHandOn(store, turn))
+  const toolTurn = forTools(services, turn, input, { chat, clicked, handsOn }, () => {
     waitingForUser = true
   })
 
   // The user waits for the first word: whatever has to be read is read side by side.
   const [offer, context, approvals, lastTurn] = await Promise.all([
     chatTools(services, toolTurn, input.forwardedProps, models),
-    turnContext(services, turn, input.context),
+    turnContext(services, toolTurn, input.context),
     orElse([], 'chat approval receipts', () => actions.chatActions(owner, threadId)),
     store.get<OwedFlag>(owner, RESULT_OWED, threadId),
   ])
@@ -58,7 +61,8 @@ export async function modelTurn(
 
   const prompt = systemPrompt(turn.profile, offer, services.choices?.mode)
   const pageTools = input.tools.filter(({ name }) => name === PAGE_TOOL)
-  const { messages, foldTurn } = await fitHistory(history, turn, resolveApprovalReceipts(input.messages, approvals), {
+  const thread = relevantHistory(resolveApprovalReceipts(input.messages, approvals))
+  const { messages, ...folding } = await fitHistory(history, turn, thread, {
     chat,
     fixedTokens: fixedTokens(prompt + context + stateSection(input.state), [
       ...pageTools,
@@ -73,11 +77,11 @@ export async function modelTurn(
     model: chat,
     prompt,
     tools: offer.tools,
-    foldTurn,
+    ...folding,
     maxSteps: CHAT_MAX_STEPS,
     stepLimitNote: zhCN.chat.stepLimit,
     shouldContinue: () => !waitingForUser,
-    chatTurn: { resultOwed: lastTurn?.owed === true },
+    chatTurn: { resultOwed: lastTurn?.owed === true, userWaits: userJustSpoke(input) },
     onUsage: usageRecorder(usage, { owner, runId: usageRunId, agentId, threadId, profile }, 'chat usage'),
     native: { owner, agentId, confirm: toolTurn.confirm },
   })
@@ -102,18 +106,20 @@ function forTools(
   services: ConversationServices,
   turn: Turn,
   input: RunInput,
-  { chat, clicked }: { chat: AgentModels['chat']; clicked: boolean },
+  { chat, clicked, handsOn }: { chat: AgentModels['chat']; clicked: boolean; handsOn: boolean },
   onWaiting: () => void,
 ): ToolTurn {
   const { owner, agentId, threadId, userMessageId, runId, signal } = turn
   // Codex waits in the tool for the user's decision. Any other model is told that the card is showing, and goes on.
   const waitsForDecision = !(chat instanceof Error) && chat.service === 'codex'
-  const origin = { agentId, chat: { threadId, userMessageId, runId } }
+  const sent = services.classmates().isSent(threadId)
+  const origin = { agentId, chat: { threadId, userMessageId, runId }, sent }
   return {
     ...turn,
     scope: `chat:${turn.key}`,
     vision: !(chat instanceof Error) && chat.profile.vision,
-    ownWords: ownWordsOf(input, { sent: services.classmates().isSent(threadId), clicked }),
+    ownWords: ownWordsOf(input, { sent, clicked }),
+    handsOn,
     confirm: confirmAction(services, owner, origin, waitsForDecision ? signal : undefined),
     before: async () => signal.throwIfAborted(),
     onWaiting,

@@ -134,7 +134,9 @@ export class Ideas {
     const ownGoal = { id: sha256Hex(`idea-goal:${id}`), agentId }
     const goal = planned ?? (await goals.create(owner, goalInputSchema.parse({ title, description: reason }), ownGoal))
     const task = createTaskSchema.parse({ title, prompt, kind, input, goalId: goal.id })
-    await tasks.create(owner, task, { key, agentId })
+    // The texts of such an idea promise a review, and whoever wrote the mail has a say in what is sent.
+    const asksBeforeSending = input.messageId !== undefined
+    await tasks.create(owner, task, { key, agentId, asksBeforeSending })
   }
 
   /** Newest first. */

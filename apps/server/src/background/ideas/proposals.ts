@@ -14,8 +14,8 @@ interface MailRule {
 }
 
 const texts = zhCN.tasks
-/** Whoever sends a mail chooses its subject and their name, and both must fit into a task and its goal. */
-const MAX_QUOTED = 1000
+/** Whoever sends a mail chooses its subject and their name. A task's prompt quotes them among the user's own words. */
+const MAX_QUOTED = 160
 
 export const MAIL_RULES: readonly MailRule[] = [
   {

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type BenchOptions, backgroundBench, finishing, owner } from '../../../test/background.ts'
 import type { Answer } from '../../../test/provider.ts'
+import type { Idea } from '../ideas/types.ts'
 import { LostLeaseError } from '../tasks/run.ts'
 
 const texts = zhCN.tasks
@@ -58,6 +59,45 @@ test.each([
   await bench.post(`/tasks/${task.id}/control`, { action: 'retry' })
   expect((await bench.run(task)).status).toBe(status)
   expect(send).toHaveBeenCalledTimes(sendings)
+})
+
+test('an accepted idea shows the reply before it sends it, also after its card has expired', async () => {
+  const { bench, fields, sent } = await withMail()
+  const { post, actions, store } = bench
+  const idea = (await post<Idea[]>('/ideas/refresh')).find(({ kind }) => kind === 'document')
+  const { taskId = '' } = await post<Idea>(`/ideas/${idea?.id}`, { action: 'accept' })
+  const run = () => bench.run({ id: taskId })
+  await run()
+  await post(`/tasks/${taskId}/input`, { answer: '填好了', fields })
+  const waiting = await run()
+  expect([waiting.status, await sent()]).toEqual(['waiting_approval', []])
+
+  await store.put(owner, 'actions', { id: String(waiting.actionId), expiresAt: '2020-01-01T00:00:00Z' })
+  expect((await run()).status).toBe('failed')
+  await post(`/tasks/${taskId}/control`, { action: 'retry' })
+  const { actionId, status } = await run()
+  expect(status).toBe('waiting_approval')
+
+  vi.spyOn(bench.workspace, 'execute').mockRejectedValueOnce(new Error('HTTP 429'))
+  const approve = async (id: unknown) => {
+    const { hash } = await actions.expireIfDue(owner, String(id))
+    await actions.decide(owner, String(id), hash, 'approve')
+    return run()
+  }
+  expect((await approve(actionId)).status).toBe('failed')
+  await post(`/tasks/${taskId}/control`, { action: 'retry' })
+  const { artifactIds } = await approve((await run()).actionId)
+  expect(await sent()).toMatchObject([{ attachments: artifactIds }])
+  expect((await bench.task(taskId)).status).toBe('succeeded')
+})
+
+test('values that the form cannot show are asked for again', async () => {
+  const { bench, fields, create } = await withMail()
+  const task = await bench.run(await create({ fields: { ...fields, participant_name: '林小雨' } }))
+  expect(task).toMatchObject({ status: 'waiting_input', question: expect.stringContaining(texts.valuesRefused) })
+  expect(task.state.missingFields?.length).toBeGreaterThan(0)
+  await bench.post(`/tasks/${task.id}/input`, { answer: '用拼音', fields })
+  expect((await bench.run(task)).status).toBe('succeeded')
 })
 
 test('a reply to a reply keeps its subject', async () => {

@@ -1,4 +1,7 @@
-/** Fills in the PDF form of a mail and sends it back. Each step is stored as it is done, and a later run skips it. */
+/**
+ * Fills in the PDF form of a mail and sends it back, or first shows the user the reply. Each step is stored as it is
+ * done, and a later run skips it.
+ */
 import type { MailMessage } from '@assistant/domain/mail'
 import type { ProposalInput } from '@assistant/domain/proposals'
 import { z } from 'zod'
@@ -9,7 +12,7 @@ import type { Files } from '#core/files/files.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { actionFailure, type TaskActions } from '../tasks/actions.ts'
 import { mailEvidence } from '../tasks/mail-evidence.ts'
-import { finish, type TaskRunContext, type TaskRunner } from '../tasks/run.ts'
+import { finish, type RunResult, type TaskRunContext, type TaskRunner } from '../tasks/run.ts'
 import { donePlan, type Task } from '../tasks/types.ts'
 import { inputOf } from './input.ts'
 
@@ -17,7 +20,7 @@ interface DocumentServices {
   store: Pick<Store, 'cleanRecord'>
   files: Pick<Files, 'get' | 'fill'>
   workspace: Pick<WorkspaceService, 'sectionSnapshot' | 'importAttachment'>
-  taskActions: Pick<TaskActions, 'perform'>
+  taskActions: Pick<TaskActions, 'prepare' | 'perform'>
 }
 
 const documentInput = z.object({ fields: z.record(z.string(), z.union([z.string(), z.boolean()])).default({}) })
@@ -30,22 +33,30 @@ export function documentRunner(services: DocumentServices): TaskRunner {
     const state = { ...task.state, source }
 
     const { fields } = inputOf(task, documentInput)
-    if (Object.keys(fields).length === 0) {
+    const askForFields = async (reason = ''): Promise<RunResult> => {
       const missingFields = (await files.get(owner, source.fileId)).fields.filter(({ type }) => type !== 'unsupported')
       if (missingFields.length === 0) throw new Error(texts.noFields)
-      const question = texts.fieldsQuestion(missingFields.map(({ name }) => name).join(', '))
+      const question = reason + texts.fieldsQuestion(missingFields.map(({ name }) => name).join(', '))
       return { status: 'waiting_input', question, state: { ...state, missingFields } }
     }
+    if (Object.keys(fields).length === 0) return askForFields()
 
     if (!state.filledId) {
       await context.guard()
-      const copy = await files.fill(owner, source.fileId, fields, `document:${task.id}`)
+      const copy = await files.fill(owner, source.fileId, fields, `document:${task.id}`).catch(unlessRefused)
+      if (!copy) return askForFields(texts.valuesRefused)
       state.filledId = copy.id
       await context.checkpoint({ state, artifactIds: [copy.id], plan: donePlan(task.plan, 2) })
       await context.event('step', texts.savedCopy, copy.name)
     }
 
     const proposal = replyTo(source.mail, task.input.reply, state.filledId)
+    if (task.asksBeforeSending) {
+      const action = await taskActions.prepare(owner, task, { proposal, key: 'document-reply' }, context)
+      if (action.status !== 'succeeded') return { status: 'waiting_approval', actionId: action.id }
+      return finish(task, context, action.result || texts.replyDone)
+    }
+
     const { failedReplies = 0 } = state
     const key = failedReplies > 0 ? `document-reply:${failedReplies}` : 'document-reply'
     const action = await taskActions.perform(owner, task, { proposal, key }, context)
@@ -54,6 +65,11 @@ export function documentRunner(services: DocumentServices): TaskRunner {
     if (action.status !== 'succeeded') throw actionFailure(action)
     return finish(task, context, action.result || texts.replyDone)
   }
+}
+
+/** A form's font may lack a character, and its fields may be short. The user can word that differently. */
+function unlessRefused(error: unknown): undefined {
+  if (!(error instanceof Error) || error.name !== 'PdfError') throw error
 }
 
 async function findSource(services: DocumentServices, owner: string, task: Task, context: TaskRunContext) {

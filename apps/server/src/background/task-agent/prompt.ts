@@ -14,7 +14,7 @@ const { tasks: texts, chat, desktop } = zhCN
 /** Follows from the tools that are really offered. */
 export function taskPrompt(
   profile: AgentProfile,
-  { state, evidence, artifactIds, carriedOut }: Task & { carriedOut: CarriedOut[] },
+  { state, evidence, artifactIds, asksBeforeSending, carriedOut }: Task & { carriedOut: CarriedOut[] },
   tools: readonly ToolDefinition[],
   prompts: SharedOffer['prompts'],
 ): string {
@@ -24,9 +24,9 @@ export function taskPrompt(
   const alreadyCarriedOut = carriedOut.length > 0 ? carriedOut : undefined
   const pieces = [
     texts.system(profile.name, browseNote),
-    offers('prepare_email') && texts.prepareActions,
+    offers('prepare_email') && (asksBeforeSending ? texts.proposeActions : texts.prepareActions),
     chat.channels,
-    offers('prepare_email') && chat.mailChannel,
+    offers('prepare_email') && !asksBeforeSending && chat.mailChannel,
     prompts.computer,
     hasDesktop && desktop.instructions,
     offers('search_web') && chat.search,
@@ -37,6 +37,8 @@ export function taskPrompt(
   return [
     promptOf(profile, pieces.filter(Boolean).join(''), prompts.skills),
     hasDesktop && desktop.taskCompletionInstructions,
+    chat.now(new Date()),
+    state.calls && texts.earlierCalls,
     state.approvalResult !== undefined && texts.resumeAfterApproval,
   ]
     .filter(Boolean)

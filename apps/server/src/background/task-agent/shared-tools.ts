@@ -1,6 +1,5 @@
 /** The tools that tasks share with the chat. Their families make them; a task gives them its own rules. */
 import type { AgentProfile } from '#chat/agents/profile.ts'
-import { confirmForTask } from '#chat/engine/confirm.ts'
 import { orElse } from '#chat/engine/conversation/or-else.ts'
 import { type FamilyContext, pieceOf, toolsOf } from '#chat/engine/conversation/tools/families.ts'
 import type { ToolDefinition } from '#chat/engine/tool.ts'
@@ -9,6 +8,8 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { cardOf, waitingForCard } from '../tasks/connection-wait.ts'
 import { agentOf } from '../tasks/types.ts'
 import type { AgentRun } from './agent-run.ts'
+import { notingCalls } from './call-notes.ts'
+import { confirmation } from './confirmation.ts'
 import type { TaskAgentServices } from './services.ts'
 
 export interface SharedOffer {
@@ -22,16 +23,13 @@ export interface SharedOffer {
 const CARD_CHANGED = '这次任务的连接已取消或发生变化。'
 
 export function familyContext(
-  { store, taskActions }: TaskAgentServices,
+  services: TaskAgentServices,
   run: AgentRun,
   { profile, vision }: { profile: AgentProfile; vision: boolean },
 ): FamilyContext {
   const { owner, context, task } = run
   const scope = `task:${task.id}`
-  const confirm = confirmForTask({
-    prepare: (proposal, key) => taskActions.prepare(owner, task, { proposal, key }, context),
-    waiting: (actionId) => run.settle({ status: 'waiting_approval', actionId }),
-  })
+  const confirm = confirmation(services, run)
   function refuseOnceSettled(): void {
     if (run.outcome) throw new Error(zhCN.tasks.stopActing)
   }
@@ -60,7 +58,7 @@ export function familyContext(
     onWaiting: ({ id }, installationId) =>
       run.inTurn(async () => {
         if (run.outcome) return
-        const card = await cardOf(store, owner, task, id)
+        const card = await cardOf(services.store, owner, task, id)
         if (!card || card.state === 'cancelled') throw new Error(CARD_CHANGED)
         await run.save({ state: waitingForCard(run.task.state, card, installationId) })
         run.settle({ status: 'waiting_input', question: card.reason })
@@ -96,11 +94,12 @@ export async function sharedTools(
     orElse('', 'MCP instructions', () => pieceOf(mcp, given)),
     pieceOf(skills, given),
   ])
+  const noting = notingCalls(run)
   // Not left to the families: some have no effect that a chat would need to hold back.
-  const guarded = (tool: ToolDefinition): ToolDefinition => ({
-    ...tool,
-    execute: (args) => run.sharedCall(given.before().then(() => tool.execute(args))),
-  })
+  const guarded = (tool: ToolDefinition): ToolDefinition => {
+    const { execute } = noting(tool)
+    return { ...tool, execute: (args) => run.sharedCall(given.before().then(() => execute(args))) }
+  }
   return {
     computer: computerTools.map(guarded),
     others: others.flat().map(guarded),

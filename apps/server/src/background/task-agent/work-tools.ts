@@ -17,11 +17,13 @@ import type { ToolDefinition } from '#chat/engine/tool.ts'
 import { browseDefinition } from '#chat/engine/tool-registry.ts'
 import type { ResolvedModel } from '#chat/models/profile.ts'
 import { sha256Hex } from '#core/util/hash.ts'
+import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { mailEvidence } from '../tasks/mail-evidence.ts'
 import { saveResult } from '../tasks/results.ts'
 import { agentOf, type EvidenceItem, pendingPlan } from '../tasks/types.ts'
 import type { AgentRun } from './agent-run.ts'
+import { confirmation } from './confirmation.ts'
 import { memoisedTool, ownTool } from './own-tool.ts'
 import type { TaskAgentServices } from './services.ts'
 
@@ -29,6 +31,8 @@ import type { TaskAgentServices } from './services.ts'
 export type SearchModel = (() => Promise<ResolvedModel>) | undefined
 
 const MAX_WEB_EXCERPT = 500
+/** `read_mail_thread` has the rest. */
+const MAX_MAIL_EXCERPT = 500
 const texts = zhCN.tasks.tools
 
 const planParameters = z.object({ steps: z.array(z.string().min(1)).min(1).max(12) })
@@ -68,7 +72,13 @@ function readWorkspace({ config, workspace }: TaskAgentServices, run: AgentRun):
     name: 'read_workspace',
     description: config.googleWorkspace ? texts.readWorkspace : texts.readWorkspaceFiles,
     parameters: config.googleWorkspace ? anySection : filesSection,
-    execute: ({ section }) => workspace.sectionSnapshot(run.owner, section),
+    async execute({ section }) {
+      const { mail, events, ...rest } = await workspace.sectionSnapshot(run.owner, section)
+      const wanted = { mail: mail?.map((one) => ({ ...one, body: head(one.body, MAX_MAIL_EXCERPT) })), events }
+      // An empty list would pass for a day without mail or appointments.
+      const connected = section === 'files' || (await workspace.connected(run.owner))
+      return { ...(connected ? wanted : { error: zhCN.google.disconnectedForModel }), ...rest }
+    },
   })
 }
 
@@ -182,25 +192,37 @@ function saveArtifact({ store }: TaskAgentServices, run: AgentRun): ToolDefiniti
   })
 }
 
-/** Both act at once. The same arguments are one action, in this run and in any later one. */
-function actionTools({ taskActions }: TaskAgentServices, run: AgentRun): ToolDefinition[] {
+/**
+ * Both act at once, or end the run to wait for the user's approval. The same arguments are one action, in this run and
+ * in any later one.
+ */
+function actionTools(services: TaskAgentServices, run: AgentRun): ToolDefinition[] {
+  const { taskActions } = services
+  const asks = run.task.asksBeforeSending
+  const confirm = confirmation(services, run)
+
+  async function propose(proposal: Proposal) {
+    const { id: actionId, status, result } = await confirm(proposal, JSON.stringify(proposal.data))
+    return status === 'succeeded' ? { status, result } : { status: 'waiting_approval', actionId }
+  }
   async function perform(proposal: Proposal) {
     const step = { proposal, key: sha256Hex(JSON.stringify(proposal.data)) }
     const { status, result, error } = await taskActions.perform(run.owner, run.task, step, run.context)
     return status === 'succeeded' ? { status, result } : { status, error }
   }
+  const act = asks ? propose : perform
   return [
     ownTool(run, {
       name: 'prepare_email',
-      description: texts.prepareEmail,
+      description: asks ? texts.proposeEmail : texts.prepareEmail,
       parameters: emailDraftSchema,
-      execute: (data) => perform({ kind: 'email.send', data }),
+      execute: (data) => act({ kind: 'email.send', data }),
     }),
     ownTool(run, {
       name: 'prepare_event',
-      description: texts.prepareEvent,
+      description: asks ? texts.proposeEvent : texts.prepareEvent,
       parameters: eventDraftSchema,
-      execute: (data) => perform({ kind: 'calendar.create', data }),
+      execute: (data) => act({ kind: 'calendar.create', data }),
     }),
   ]
 }

@@ -38,12 +38,12 @@ export class TaskActions {
 
   /**
    * Proposes an action for the user's review, and notes it on the task. An action that has succeeded before is simply
-   * answered; one that has ended otherwise fails the step.
+   * answered, and one that surely hasn't happened is proposed anew; one that has ended otherwise fails the step.
    */
-  async prepare(owner: string, task: Task, { proposal, key }: ActionStep, context: TaskRunContext) {
+  async prepare(owner: string, task: Task, step: ActionStep, context: TaskRunContext) {
     const { store, actions } = this.#options
     await this.#mayAct(owner, task, context)
-    const action = await actions.propose(owner, proposal, originOf(task, key))
+    const action = await this.#propose(owner, task, step)
     if (action.status === 'succeeded') return action
     if (actionSettled(action)) throw actionFailure(action)
 
@@ -83,6 +83,18 @@ export class TaskActions {
       }))
   }
 
+  /** The key of each further proposal follows from the one before it, so a run that is repeated finds the newest. */
+  async #propose(owner: string, task: Task, { proposal, key }: ActionStep): Promise<ActionRecord> {
+    const { actions } = this.#options
+    const propose = async (stepKey: string) => {
+      const { id } = await actions.propose(owner, proposal, originOf(task, stepKey))
+      return actions.expireIfDue(owner, id)
+    }
+    let action = await propose(key)
+    while (surelyUndone(action)) action = await propose(`${key}:${action.id}`)
+    return action
+  }
+
   async #mayAct(owner: string, task: Task, context: TaskRunContext): Promise<void> {
     await context.guard()
     const connection = await this.#options.workspace.connection(owner)
@@ -98,6 +110,11 @@ export function currentAction(actions: Pick<ActionService, 'expireIfDue'>, owner
 export async function denyIfOpen(actions: Pick<ActionService, 'expireIfDue' | 'decide'>, owner: string, id: string) {
   const action = await currentAction(actions, owner, id)
   if (action?.status === 'awaiting_review') await actions.decide(owner, id, action.hash, 'deny')
+}
+
+/** Whether the user may have it proposed to them once more. A mail that has failed hasn't gone out. */
+export function surelyUndone({ status, kind }: ActionRecord): boolean {
+  return status === 'expired' || (status === 'failed' && kind === 'email.send')
 }
 
 /** Why a task can't go on from this action. */

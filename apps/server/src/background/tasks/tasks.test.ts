@@ -48,8 +48,10 @@ test('what a new task is refused for', async () => {
 })
 
 test('pausing, resuming, cancelling and retrying', async () => {
-  const { call, post, alter, actions } = await backgroundBench()
+  const { call, post, alter, actions, store } = await backgroundBench()
   const { id: actionId } = await actions.propose(owner, commandProposal)
+  const { id: overdue } = await actions.propose(owner, commandProposal)
+  await store.put(owner, 'actions', { id: overdue, expiresAt: '2020-01-01T00:00:00Z' })
   const cases: [Partial<Task>, string, object][] = [
     [{ status: 'running', leaseId: 'l' }, 'pause', { status: 'paused', leaseId: null, result: texts.pausedByYou }],
     [{ status: 'failed', error: 'e' }, 'pause', { status: 'failed', error: 'e' }],
@@ -58,6 +60,8 @@ test('pausing, resuming, cancelling and retrying', async () => {
     [{ status: 'queued' }, 'resume', { error: texts.onlyPausedResume }],
     [{ status: 'failed', error: 'e' }, 'retry', { status: 'queued', error: null }],
     [{ status: 'failed', actionId }, 'retry', { error: texts.retryUncertain, code: 'OV-GEN-409' }],
+    [{ status: 'failed', actionId: overdue }, 'retry', { status: 'queued', actionId: null }],
+    [{ status: 'paused', actionId: overdue }, 'resume', { status: 'queued', actionId: null }],
     [{ status: 'cancelled' }, 'retry', { error: texts.onlyFailedRetry }],
     [{ status: 'failed' }, 'cancel', { status: 'cancelled', result: texts.stoppedByYou }],
     [{ status: 'succeeded' }, 'cancel', { error: texts.alreadyComplete, code: 'OV-TASK-409' }],

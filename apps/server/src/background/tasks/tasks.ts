@@ -5,6 +5,7 @@
 import { randomUUID } from 'node:crypto'
 import type { CreateTask } from '@assistant/domain/tasks'
 import type { ActionService } from '#chat/actions/service.ts'
+import type { ActionRecord } from '#chat/actions/types.ts'
 import type { Agents } from '#chat/agents/registry.ts'
 import type { ConnectionCard } from '#connections/mcp/cards/types.ts'
 import type { WorkspaceService } from '#connections/workspace/service.ts'
@@ -16,21 +17,11 @@ import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { GOALS, type Goal } from '../goals/types.ts'
 import { ensureIdentity } from '../overview/identity.ts'
-import { currentAction } from './actions.ts'
+import { currentAction, surelyUndone } from './actions.ts'
 import { waitsForCard } from './connection-wait.ts'
 import { NO_LEASE } from './lease.ts'
 import { addRunEvent } from './timeline.ts'
-import {
-  agentOf,
-  isFinished,
-  OPEN_STATUSES,
-  pendingPlan,
-  TASKS,
-  type Task,
-  type TaskStatus,
-  taskAnswers,
-  taskIdOf,
-} from './types.ts'
+import { agentOf, isFinished, OPEN_STATUSES, pendingPlan, TASKS, type Task, taskAnswers, taskIdOf } from './types.ts'
 import type { TaskWorker } from './worker.ts'
 
 interface TasksOptions {
@@ -51,7 +42,8 @@ interface TasksOptions {
   onUpdated(): void
 }
 
-interface TaskOrigin extends Pick<Task, 'agentId' | 'originThreadId' | 'routineId' | 'routinePrompt'> {
+interface TaskOrigin
+  extends Pick<Task, 'agentId' | 'originThreadId' | 'routineId' | 'routinePrompt' | 'asksBeforeSending'> {
   /** The same key always means the same task, whatever has become of it. */
   key?: string
   /** For a monitor's task, which must not run before its monitor exists. */
@@ -104,16 +96,18 @@ export class Tasks {
 
   /** The status changes first: when a step after that fails, so does the call, but the task stays changed. */
   async control(owner: string, id: string, control: Control): Promise<Task> {
-    const { worker, monitors, cleanUp } = this.#options
+    const { actions, worker, monitors, cleanUp } = this.#options
     const task = await this.get(owner, id)
-    await this.#refuseUnlessFitting(owner, task, control)
+    const goesOn = control === 'resume' || control === 'retry'
+    const action = goesOn && task.actionId ? await currentAction(actions, owner, task.actionId) : undefined
+    refuseUnlessFitting(task, control, action)
     if (control === 'pause' && (isFinished(task) || task.status === 'paused')) return task
     if (control === 'resume' && task.kind === 'monitor') {
       await monitors.resume(owner, task)
       return this.#noteControl(owner, await this.get(owner, id))
     }
 
-    const patch = { ...effectOf(control, task), ...NO_LEASE, error: null, outcomePublished: false }
+    const patch = { ...effectOf(control, task, action), ...NO_LEASE, error: null, outcomePublished: false }
     const controlled = await this.#swap(owner, id, { status: task.status, leaseId: task.leaseId }, patch)
     if (!controlled) throw changedMeanwhile()
     worker.abort(owner, id, control)
@@ -209,15 +203,6 @@ export class Tasks {
     return goal
   }
 
-  async #refuseUnlessFitting(owner: string, { status, actionId }: Task, control: Control): Promise<void> {
-    if (control === 'cancel' && status === 'succeeded') throw new AppError(texts.alreadyComplete, 409, 'TASK')
-    if (control === 'resume' && status !== 'paused') throw new AppError(texts.onlyPausedResume, 409, 'TASK')
-    if (control !== 'retry') return
-    if (status !== 'failed') throw new AppError(texts.onlyFailedRetry, 409, 'TASK')
-    const action = actionId && (await currentAction(this.#options.actions, owner, actionId))
-    if (action && action.status !== 'succeeded') throw new AppError(texts.retryUncertain, 409)
-  }
-
   async #noteControl(owner: string, task: Task): Promise<Task> {
     await addRunEvent(this.#options.store, owner, {
       taskId: task.id,
@@ -241,9 +226,19 @@ export class Tasks {
   }
 }
 
-function effectOf(control: Control, { actionId }: Task): { status: TaskStatus; result: string } {
+function refuseUnlessFitting({ status }: Task, control: Control, action: ActionRecord | undefined): void {
+  if (control === 'cancel' && status === 'succeeded') throw new AppError(texts.alreadyComplete, 409, 'TASK')
+  if (control === 'resume' && status !== 'paused') throw new AppError(texts.onlyPausedResume, 409, 'TASK')
+  if (control !== 'retry') return
+  if (status !== 'failed') throw new AppError(texts.onlyFailedRetry, 409, 'TASK')
+  if (action && action.status !== 'succeeded' && !surelyUndone(action)) throw new AppError(texts.retryUncertain, 409)
+}
+
+function effectOf(control: Control, { actionId }: Task, action: ActionRecord | undefined): Partial<Task> {
   if (control === 'cancel') return { status: 'cancelled', result: texts.stoppedByYou }
   if (control === 'pause') return { status: 'paused', result: texts.pausedByYou }
+  // The run proposes it anew.
+  if (action && surelyUndone(action)) return { status: 'queued', result: '', actionId: null }
   return { status: actionId ? 'waiting_approval' : 'queued', result: '' }
 }
 

@@ -45,6 +45,8 @@ export interface Task {
   originThreadId?: string
   routineId?: string
   routinePrompt?: string
+  /** Its mails and events wait for the user's approval, as they were promised when the task was proposed to them. */
+  asksBeforeSending?: boolean
   /** The action whose review it waits for. */
   actionId?: string | null
   question?: string | null
@@ -124,6 +126,8 @@ interface DocumentState {
 interface AgentState {
   /** The results of what must not be done twice, by the digest of its arguments. */
   operations?: Record<string, unknown>
+  /** Oldest first. A task that has succeeded needs them no more. */
+  calls?: CallNote[]
   /** What the model has written in its latest run. */
   lastUpdate?: string
   /** The remote browser's session. */
@@ -131,6 +135,14 @@ interface AgentState {
   /** What the user's browser showed when the run stopped for an approval. */
   browserReview?: { url: string; title?: string; tabId?: unknown; observation?: string; observations: unknown[] }
   completionScreenshot?: CompletionScreenshot
+}
+
+/** A call of a tool that may have changed something. Both texts are only the beginning. */
+export interface CallNote {
+  tool: string
+  arguments: string
+  /** Absent when the call was cut off. */
+  answer?: string
 }
 
 /** The card on which the user is asked to connect a service. */

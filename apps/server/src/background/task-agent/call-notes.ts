@@ -1,0 +1,66 @@
+/**
+ * What a task has done with the tools that it shares with the chat. Each of its runs begins a new conversation, and
+ * without these notes the next one would open the same ticket again.
+ */
+import { resultText } from '#chat/engine/model-loop/index.ts'
+import type { ToolDefinition } from '#chat/engine/tool.ts'
+import { isPartList, textOf } from '#chat/messages/content.ts'
+import { redactText } from '#core/log/index.ts'
+import { isRecord } from '#core/util/json.ts'
+import { messageOf } from '#core/util/text.ts'
+import type { CallNote } from '../tasks/types.ts'
+import type { AgentRun } from './agent-run.ts'
+
+const MAX_NOTES = 50
+const MAX_EXCERPT = 300
+
+/** They change nothing. Of a connected service's tools nobody knows that. */
+const READING_TOOLS = new Set([
+  ...['computer_status', 'list_computer_files', 'read_computer_file', 'list_dir', 'command_status'],
+  ...['find_connections', 'list_tools', 'find_extension', 'inspect_extension', 'list_extensions', 'read_skill_file'],
+  ...['read_skill', 'list_memories', 'search_conversations', 'read_conversation_message', 'cu_computer_window'],
+  ...['cu_browser_read', 'cu_browser_tabs', 'cu_browser_status', 'cu_browser_screenshot', 'cu_browser_scroll'],
+])
+
+/** Notes each call before it acts, and its answer afterwards. A note without one may be of a call that has acted. */
+export function notingCalls(run: AgentRun): (tool: ToolDefinition) => ToolDefinition {
+  let notes = run.task.state.calls ?? []
+  const save = () => run.inTurn(() => run.saveState({ calls: notes }))
+  const excerpt = (value: unknown) =>
+    run.excerpt(redactText(isPartList(value) ? textOf(value, '\n') : resultText(value)), MAX_EXCERPT)
+
+  return (tool) => {
+    if (READING_TOOLS.has(tool.name)) return tool
+    return {
+      ...tool,
+      async execute(args) {
+        const note: CallNote = { tool: calledTool(tool.name, args), arguments: excerpt(args) }
+        notes = withRoom([...notes, note])
+        await save()
+        try {
+          const answer = await tool.execute(args)
+          note.answer = excerpt(answer)
+          return answer
+        } catch (error) {
+          note.answer = excerpt({ error: messageOf(error) })
+          throw error
+        } finally {
+          await save()
+        }
+      },
+    }
+  }
+}
+
+/** The tools of most services are called through one of ours. */
+function calledTool(name: string, args: unknown): string {
+  return name === 'call_tool' && isRecord(args) ? `${name} ${args.service} ${args.tool}` : name
+}
+
+/** The tool with the most notes gives way: sixty look-ups must not push out the one ticket that was opened. */
+function withRoom(notes: CallNote[]): CallNote[] {
+  if (notes.length <= MAX_NOTES) return notes
+  const byTool = [...Map.groupBy(notes, ({ tool }) => tool).values()]
+  const most = byTool.reduce((longest, list) => (list.length > longest.length ? list : longest))
+  return notes.filter((note) => note !== most[0])
+}

@@ -55,8 +55,9 @@ export function buildBackground(
 }
 
 function maintenanceOf(built: Core & Chat & AroundTasks & TaskServices): Maintenance {
-  const { store, outcomes, monitors, routineRuns, memories, ideas, feed, consolidator } = built
+  const { store, worker, outcomes, monitors, routineRuns, memories, ideas, feed, consolidator } = built
   return new Maintenance({
+    network: (signal) => worker.networkIsBack(signal),
     outcomes: (signal) => outcomes.publishPending(signal),
     monitors: () => monitors.activateAll(),
     routines: () => routineRuns.fireDue(),

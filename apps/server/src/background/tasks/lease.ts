@@ -18,11 +18,20 @@ export class Lease {
   readonly #options: LeaseOptions
   readonly #owner: string
   readonly #taskId: string
+  #renewedAt: number
+  #ranOut = false
 
   constructor(options: LeaseOptions, owner: string, taskId: string) {
     this.#options = options
     this.#owner = owner
     this.#taskId = taskId
+    this.#renewedAt = options.now()
+  }
+
+  /** Whether it was ever left to run out. Then the computer has slept, and cut off whatever the run was waiting for. */
+  get ranOut(): boolean {
+    this.#ranOut ||= this.#options.now() - this.#renewedAt > this.#options.leaseMs
+    return this.#ranOut
   }
 
   /** Takes the task if it still is as it was seen. Of several claimants exactly one gets it. */
@@ -41,6 +50,7 @@ export class Lease {
 
   /** Whether the lease was still held. */
   async renew(): Promise<boolean> {
+    if (!this.ranOut) this.#renewedAt = this.#options.now()
     return (await this.#swap({ leaseUntil: this.#time(this.#options.leaseMs) })) !== undefined
   }
 

@@ -1,5 +1,6 @@
 import { once } from 'node:events'
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { Store } from '#core/db/store.ts'
 import { commandProposal, testActions } from '../../../test/actions.ts'
 import { emptyStore } from '../../../test/database.ts'
@@ -136,6 +137,60 @@ test('a failure is stored without its secrets, and not tried again', async () =>
   expect(settled.mock.calls).toMatchObject([['me', { status: 'failed', error, leaseId: null }]])
   expect(await store.list('me', 'run-events')).toMatchObject([{ kind: 'error', detail: error }])
   expect(log.lines()).toMatchObject([{ message: 'task failed', taskId: 't' }])
+})
+
+describe('a computer that sleeps', () => {
+  function clock() {
+    let time = Date.now()
+    const advance = (ms: number) => {
+      time += ms
+    }
+    return { now: () => time, advance }
+  }
+
+  test.each([
+    ['before', async () => {}],
+    [
+      'after',
+      ({ leaseUntil }: Task) => vi.waitUntil(async () => (await stored('t'))?.leaseUntil !== leaseUntil, PATIENCE),
+    ],
+  ])('a run that it cuts off begins again, also when it fails %s the lease is renewed', async (_, fails) => {
+    captureLog()
+    const { now, advance } = clock()
+    await add('t')
+    const { worker } = workerWith(
+      async (_owner, task) => {
+        if (task.attempts === 1) {
+          advance(600_000)
+          await fails(task)
+        }
+        throw new Error('read ECONNRESET')
+      },
+      { now, leaseMs: 300 },
+    )
+    await worker.tick()
+    await worker.tick()
+    expect(await stored('t')).toMatchObject({ status: 'scheduled', attempts: 1 })
+    advance(15_000)
+    await worker.tick()
+    expect(await stored('t')).toMatchObject({ status: 'failed', error: 'read ECONNRESET' })
+    expect(await runStatuses()).toEqual(['failed', 'interrupted'])
+  })
+
+  test('begins nothing before its network is back', async () => {
+    const { now, advance } = clock()
+    const { worker, execute, begun } = workerWith(succeed, { now, pollMs: 5 })
+    worker.start()
+    advance(600_000)
+    await add('t')
+    const onceBack = vi.fn()
+    const waiting = worker.networkIsBack(new AbortController().signal).then(onceBack)
+    await sleep(200)
+    expect([execute.mock.calls, onceBack.mock.calls]).toEqual([[], []])
+    advance(15_000)
+    await begun()
+    await waiting
+  })
 })
 
 test('a stop puts running tasks back into the queue, also one whose claim is under way', async () => {

@@ -2,15 +2,18 @@
  * Finds the tasks that are due and runs each under a lease. Several servers may share one database: the claim decides
  * which of them runs a task, and a lease that is no longer renewed lets another take it over.
  */
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { ActionService } from '#chat/actions/service.ts'
 import { actionSettled } from '#chat/actions/types.ts'
 import type { Store } from '#core/db/store.ts'
 import { backgroundFailure, log, redactText } from '#core/log/index.ts'
 import { settlesWithin } from '#core/util/abort.ts'
+import { messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { currentAction } from './actions.ts'
 import { Lease, NO_LEASE } from './lease.ts'
 import { LostLeaseError, type TaskRunContext, type TaskRunner } from './run.ts'
+import { NETWORK_DELAY_MS, SleepWatch } from './sleep-watch.ts'
 import { agentOf, TASKS, type Task, type TaskStatus } from './types.ts'
 
 export interface TaskWorkerOptions {
@@ -57,6 +60,8 @@ export class TaskWorker {
   /** By owner and task: two owners may have tasks of one id. */
   readonly #inFlight = new Map<string, Flight>()
   #timer: NodeJS.Timeout | undefined
+  /** There while the worker polls. */
+  #sleep: SleepWatch | undefined
   #stopping = false
   #choosing: Promise<unknown> | undefined
   #lookAgain = false
@@ -69,6 +74,7 @@ export class TaskWorker {
   start(): void {
     if (this.#timer) return
     this.#stopping = false
+    this.#sleep = new SleepWatch(this.#options.now, this.#options.leaseMs)
     this.#timer = setInterval(() => this.#poll('task worker tick'), this.#options.pollMs)
     this.#poll('initial task worker tick')
   }
@@ -78,6 +84,7 @@ export class TaskWorker {
     this.#stopping = true
     clearInterval(this.#timer)
     this.#timer = undefined
+    this.#sleep = undefined
     for (const { abort } of this.#inFlight.values()) abort.abort()
     await Promise.allSettled([this.#choosing])
     await Promise.all([...this.#inFlight.values()].map(({ done }) => done))
@@ -110,6 +117,11 @@ export class TaskWorker {
     return { running: this.#timer !== undefined || fresh, lastTickAt: beat?.lastTickAt ?? this.#lastTickAt }
   }
 
+  /** For other work that needs the network, which a computer that wakes doesn't have yet. */
+  async networkIsBack(signal: AbortSignal): Promise<void> {
+    while (!signal.aborted && this.#sleep?.justWoke()) await sleep(this.#options.pollMs)
+  }
+
   /** Starts what is due, and answers when those runs have ended. The next tick doesn't wait for them. */
   async tick(): Promise<void> {
     if (this.#stopping || this.#choosing !== undefined) return
@@ -134,6 +146,7 @@ export class TaskWorker {
   async #startDue(): Promise<Promise<void>[]> {
     const statuses: TaskStatus[] = ['queued', 'scheduled', 'running', 'waiting_approval']
     const runs: Promise<void>[] = []
+    if (this.#sleep?.justWoke()) return runs
     for (const { owner, value: task } of await this.#options.store.scanByStatus<Task>(TASKS, statuses)) {
       if (this.#hasRoomFor(owner, task) && (await this.#isDue(owner, task)) && !this.#stopping) {
         runs.push(this.#launch(owner, task))
@@ -211,13 +224,20 @@ export class TaskWorker {
       return result.status
     } catch (error) {
       if (error instanceof LostLeaseError || signal.aborted) await lease.release({ status: 'queued' })
+      else if (lease.ranOut) await this.#runAgain(task, lease, error)
       else await lease.release({ status: 'failed', error: await reportFailure(task, context, error) })
-      return signal.aborted ? 'interrupted' : 'failed'
+      return signal.aborted || lease.ranOut ? 'interrupted' : 'failed'
     }
   }
 
-  #isoNow(): string {
-    return new Date(this.#options.now()).toISOString()
+  /** The computer's sleep is no failure of the task. The next run has a lease of its own, and fails by itself. */
+  async #runAgain(task: Task, lease: Lease, error: unknown): Promise<void> {
+    log('warn', 'task cut off by a sleep', { taskId: task.id, error: redactText(messageOf(error)) })
+    await lease.release({ status: 'scheduled', nextRunAt: this.#isoNow(NETWORK_DELAY_MS) })
+  }
+
+  #isoNow(aheadMs = 0): string {
+    return new Date(this.#options.now() + aheadMs).toISOString()
   }
 }
 

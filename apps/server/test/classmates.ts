@@ -39,6 +39,7 @@ export async function classroom(
 ) {
   const base = await threadRunner({ store: kept, stopReleaseMs: 200 })
   const { store, threads, runner, bus } = base
+  if (!kept) await threads.ensureThread({ id: PARENT.threadId, owner: OWNER, agentId: PARENT.agentId })
   const holdings: Record<string, Holdings> = {}
   const agents = new Agents({ store, memories: new Memories({ store }), holdings: () => holdings })
   if (!kept) await agents.insert(OWNER, RECEIVER, agentInputSchema.parse({ name: '小林' }))
@@ -46,7 +47,7 @@ export async function classroom(
   const agent: Agent = { run: async (input, run) => turns.shift()?.run(input, run) }
   const makeAgent = vi.fn(async () => agent)
   const createConversationAgent = vi.fn(async () => agent)
-  const unheard = { notifier: { notify() {} }, proactive: { told() {} } }
+  const unheard = { notifier: { notify() {} }, proactive: { told() {}, untold() {} } }
   const serverTurns = { agents, threads, runner, bus, createConversationAgent, ...unheard }
   const resume = new ChatResume({ store, threads, runner, continueTurn: turnContinuation(serverTurns) })
   const approvals = new ChatApprovals({ ...serverTurns, store, resume: approvalResume(serverTurns), stopGraceMs: 0 })

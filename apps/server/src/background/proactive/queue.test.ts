@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest'
+import type { PgliteAgentRunner } from '#chat/threads/runner.ts'
 import { Threads } from '#chat/threads/store.ts'
 import { TURNS } from '#chat/threads/types.ts'
-import type { ResultWakeUp } from '#chat/turns/server-turns.ts'
+import { ResultTurnError, type ResultWakeUp } from '#chat/turns/server-turns.ts'
 import { MemoryEventBus } from '#core/events/bus.ts'
 import { writeSettingsDocument } from '#core/settings/documents.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -40,7 +41,10 @@ async function setUp() {
   })
   let queued = 0
   const now = () => new Date(noon.getTime() + queued++)
-  const runner = { activity: () => activity }
+  const append = vi.fn<PgliteAgentRunner['appendAssistantMessage']>(async (_owner, _threadId, text) => {
+    return { runId: 'r', messageId: `plain ${text}` }
+  })
+  const runner = { activity: () => activity, appendAssistantMessage: append }
   const proactive = new Proactive({ store, threads, runner, wake, events, notifier: { notify }, now })
 
   async function report(id: string, fields?: Partial<Task>, { threadId = 't', agentId = 'default' } = {}) {
@@ -57,7 +61,7 @@ async function setUp() {
   }
   const flush = async (minutesLater = 0) =>
     Promise.all(await proactive.pass(new Date(noon.getTime() + minutesLater * 60_000)))
-  return { log, store, threads, activity, events, notify, wake, proactive, report, states, flush }
+  return { log, store, threads, activity, append, events, notify, wake, proactive, report, states, flush }
 }
 
 test('a turn that was killed before it had marked its results is left to tell them when it is resumed', async () => {
@@ -186,13 +190,70 @@ test.each<[string, ResultWakeUp, string]>([
   ['finds the thread busy', async () => undefined, 'waiting'],
   ['finds the agent gone', async () => 'gone', 'dropped'],
   ['has nothing to say', async (_, onStarted) => (await onStarted()) ?? null, 'announced'],
-  ['fails', () => Promise.reject(new Error('no model')), 'dropped'],
 ])('after a wake that %s', async (_, outcome, state) => {
   const { wake, notify, report, flush, states } = await setUp()
   wake.mockImplementation(outcome)
   await report('a', {})
   await flush()
   expect([await states(), notify.mock.calls]).toEqual([[state], []])
+})
+
+const failing =
+  (category?: string): ResultWakeUp =>
+  async (_, onStarted) => {
+    await onStarted()
+    throw new ResultTurnError('result wake-up failed', category)
+  }
+
+test('a turn that fails for want of a network is tried again, and its results are told once', async () => {
+  const { wake, notify, append, report, flush, states } = await setUp()
+  wake.mockImplementationOnce(failing('network')).mockImplementationOnce(failing('busy'))
+  await report('吃药', { routineId: 'r' })
+  const tries: number[] = []
+  for (const minutes of [0, 0.2, 0.3, 1, 1.4, 2]) {
+    await flush(minutes)
+    tries.push(wake.mock.calls.length)
+  }
+  expect(tries).toEqual([1, 1, 2, 2, 3, 3])
+  expect([await states(), notify.mock.calls.length, append.mock.calls]).toEqual([['announced'], said.length, []])
+})
+
+test('what a resumed turn has failed to tell waits again', async () => {
+  const { proactive, report, flush, states } = await setUp()
+  await report('a', {})
+  await report('b', {})
+  await flush()
+  await proactive.untold({ id: 't', owner, agentId: 'default' }, ['a'])
+  expect(await states()).toEqual(['waiting', 'announced'])
+})
+
+test.each([
+  ['refused for want of credit', 'auth', [0]],
+  ['still without a network after all tries', 'network', [0, 1, 3, 9]],
+])('when a turn is %s, the user is told without a model', async (_, category, tries) => {
+  const { store, wake, notify, append, events, report, flush, states } = await setUp()
+  const announced = vi.fn()
+  events.subscribe(owner, ({ type, data }) => void (type === 'proactive.message' && announced(data)))
+  wake.mockImplementation(failing(category))
+  await report('吃药', { routineId: 'r' })
+  await report('喝水', { routineId: 'r' })
+  for (const minutes of tries) {
+    expect(append).not.toHaveBeenCalled()
+    await flush(minutes)
+  }
+  await flush(60)
+  expect(wake).toHaveBeenCalledTimes(tries.length)
+  expect(append.mock.calls.map(([, threadId, text]) => [threadId, text])).toEqual([
+    ['t', 'text 吃药'],
+    ['t', 'text 喝水'],
+  ])
+  expect(notify.mock.calls).toMatchObject([
+    [owner, { title: 'row 吃药', body: 'text 吃药', messageId: 'plain text 吃药' }],
+    [owner, { title: 'row 喝水' }],
+  ])
+  expect(announced.mock.calls).toMatchObject([[{ taskIds: ['吃药'] }], [{ taskIds: ['喝水'] }]])
+  expect(await states()).toEqual(['announced', 'announced'])
+  expect(await store.list(owner, 'notifications')).toEqual([])
 })
 
 test("when one task is paused during the turn, the other's result waits again", async () => {

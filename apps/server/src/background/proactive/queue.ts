@@ -2,14 +2,17 @@
  * Brings the results of background work back into the conversations they came from.
  *
  * Each result is one row. It waits until its thread is idle, and is then announced (a turn was started for it, in
- * which the agent tells the user what it sees fit) or dropped (never to be said).
+ * which the agent tells the user what it sees fit) or dropped (never to be said). When the turn fails it waits again,
+ * and at last the user is told without a model.
  */
+import { mayPass } from '@assistant/domain/model-errors'
 import { CLASSMATE_RUNS } from '#chat/agents/classmates/types.ts'
+import type { MessageMetadata } from '#chat/messages/types.ts'
 import { isCalledOff, watchTasks } from '#chat/threads/result-turn.ts'
 import type { PgliteAgentRunner } from '#chat/threads/runner.ts'
 import type { Threads } from '#chat/threads/store.ts'
 import { type SentMessage, type ThreadRow, TURNS } from '#chat/threads/types.ts'
-import type { ResultWakeUp, WakeOutcome } from '#chat/turns/server-turns.ts'
+import { announce, ResultTurnError, type ResultWakeUp, type WakeOutcome } from '#chat/turns/server-turns.ts'
 import type { SqlValue, Store } from '#core/db/store.ts'
 import type { EventBus } from '#core/events/bus.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
@@ -29,7 +32,7 @@ import { briefing, isCheckIn, type QueuedResult } from './results.ts'
 interface ProactiveServices {
   store: Pick<Store, 'query' | 'cleanRecord' | 'listByIds' | 'insertIfAbsent'>
   threads: Pick<Threads, 'getThread'>
-  runner: Pick<PgliteAgentRunner, 'activity'>
+  runner: Pick<PgliteAgentRunner, 'activity' | 'appendAssistantMessage'>
   wake: ResultWakeUp
   notifier: Pick<Notifier, 'notify'>
   events: EventBus
@@ -45,7 +48,15 @@ type Thread = Pick<ThreadRow, 'id' | 'owner' | 'agentId'>
 /** The rows of one thread that would share a turn, oldest first. */
 type Group = [QueuedResult, ...QueuedResult[]]
 
+/** Of a thread whose last result turn has failed. */
+interface Setback {
+  failures: number
+  at: number
+}
+
 const PASS_EVERY_MS = 2000
+/** Each try leaves an error in the thread. */
+const RETRY_AFTER_MS = [15_000, 60_000, 300_000]
 const MAX_ROWS_PER_PASS = 500
 const THREAD_PATIENCE_MS = 10 * 60_000
 const STOP_GRACE_MS = 2000
@@ -56,6 +67,7 @@ export class Proactive {
   readonly #now: () => Date
   /** By thread, the wake that is under way. It answers whether its turn started, and never fails. */
   readonly #waking = new Map<string, Promise<boolean>>()
+  readonly #setbacks = new Map<string, Setback>()
   readonly #pass = new SingleFlight<Promise<boolean>[]>()
   #recovery?: Promise<void>
   #timer?: NodeJS.Timeout
@@ -105,9 +117,17 @@ export class Proactive {
 
   /** For a result turn that was resumed after a restart: nobody has been told of its messages yet. */
   async told(thread: Thread, taskIds: readonly string[], messages: readonly SentMessage[]): Promise<void> {
-    if (messages.length === 0) return
     const ofTheTurn = 'queued.owner = $1 and thread_id = $2 and task_id = any($3::text[])'
     await this.#tell(thread, await this.#read(ofTheTurn, [thread.owner, thread.id, taskIds]), messages, this.#now())
+  }
+
+  /** For a resumed result turn that has failed. What the user has heard of these tasks before is outdated by now. */
+  async untold({ id, owner }: Thread, taskIds: readonly string[]): Promise<void> {
+    await this.#with.store.query(
+      `update proactive_messages set announced_at = null
+       where owner = $1 and thread_id = $2 and task_id = any($3::text[]) and dropped_at is null`,
+      [owner, id, taskIds],
+    )
   }
 
   /** A turn is on record a moment before its rows are marked. Killed in between, it is resumed and tells of them. */
@@ -125,7 +145,7 @@ export class Proactive {
     await this.#recovery
     const wakes: Promise<boolean>[] = []
     for (const group of await this.#waitingGroups(now)) {
-      if (this.#waking.has(group[0].threadId)) continue
+      if (this.#waking.has(group[0].threadId) || this.#holdsBack(group[0].threadId, now)) continue
       const { thread, rows } = await this.#addressed(group, now)
       if (!thread || rows.length === 0 || this.#stopped || this.#with.runner.activity(thread.id).running) continue
       const wake = this.#say(thread, rows, now)
@@ -138,6 +158,14 @@ export class Proactive {
       wakes.push(wake)
     }
     return wakes
+  }
+
+  #holdsBack(threadId: string, now: Date): boolean {
+    const setback = this.#setbacks.get(threadId)
+    if (!setback) return false
+    const waited = now.getTime() - setback.at
+    // It is negative once a clock that was ahead has been corrected.
+    return waited >= 0 && waited < (RETRY_AFTER_MS[setback.failures - 1] ?? 0)
   }
 
   /** Drops what is no longer wanted. A check-in never shares a turn with other results. */
@@ -188,10 +216,14 @@ export class Proactive {
     try {
       const rows = await this.#stillWanted(owner, waiting, calledOff, now)
       if (rows.length === 0 || this.#stopped) return false
-      const outcome = await this.#wake(thread, rows, now)
+      const outcome = await this.#wake(thread, rows, now).catch(async (error: unknown) => {
+        await this.#goOnWithout(thread, rows, calledOff, error)
+        throw error
+      })
       if (outcome === 'gone') await this.#drop(rows, now)
       if (outcome === 'gone' || outcome === undefined) return false
 
+      this.#setbacks.delete(threadId)
       if (outcome) await this.#tell(thread, rows, outcome, now)
       // Calling one task off ends the turn before the agent can speak of the others.
       else if (calledOff.size > 0) await this.#requeue(rows.filter(({ taskId }) => !calledOff.has(taskId)))
@@ -214,14 +246,41 @@ export class Proactive {
   }
 
   /** Rows are marked as the turn begins: after a kill it is resumed, and a new one would say them twice. */
-  async #wake({ id: threadId, owner, agentId }: Thread, rows: QueuedResult[], now: Date): Promise<WakeOutcome> {
-    const announce = () => this.#mark(rows, 'announced_at = coalesce(announced_at, $2)', [now])
+  #wake({ id: threadId, owner, agentId }: Thread, rows: QueuedResult[], now: Date): Promise<WakeOutcome> {
+    return this.#with.wake({ owner, threadId, agentId, ...briefing(rows) }, () => this.#announced(rows, now))
+  }
+
+  /** After a turn that has told nothing: tries again later, or tells the user by itself. */
+  async #goOnWithout(thread: Thread, rows: QueuedResult[], calledOff: Set<string>, error: unknown): Promise<void> {
+    // The stop has cut the turn off. The next start resumes it.
+    if (this.#stopped && !(error instanceof ResultTurnError)) return
+    // At once, so that a kill from here on loses nothing.
+    await this.#requeue(rows)
+    if (this.#stopped) return
+
+    const failures = (this.#setbacks.get(thread.id)?.failures ?? 0) + 1
+    if (error instanceof ResultTurnError && mayPass(error.category) && failures <= RETRY_AFTER_MS.length) {
+      this.#setbacks.set(thread.id, { failures, at: this.#now().getTime() })
+      return
+    }
+    this.#setbacks.delete(thread.id)
+    for (const row of rows) if (!calledOff.has(row.taskId)) await this.#tellPlainly(thread, row)
+  }
+
+  /** In the words that were queued, which no model has to find. The agent's next turn sees them as its own. */
+  async #tellPlainly(thread: Thread, row: QueuedResult): Promise<void> {
+    const { runner, events: bus } = this.#with
+    const { id: threadId, owner, agentId } = thread
+    const { taskId, text } = row
     try {
-      return await this.#with.wake({ owner, threadId, agentId, ...briefing(rows) }, announce)
+      const metadata: MessageMetadata = { kind: 'reply', source: 'task', taskIds: [taskId] }
+      const { messageId } = await runner.appendAssistantMessage(owner, threadId, text, metadata)
+      await this.#announced([row], this.#now())
+      announce({ bus }, { owner, threadId, agentId }, messageId, [taskId])
+      await this.#tell(thread, [row], [{ messageId, text }], this.#now())
     } catch (error) {
-      // The thread shows the failure, and another try would only add one more. A stop is no failure.
-      if (!this.#stopped) await this.#mark(rows, 'announced_at = coalesce(announced_at, $2), dropped_at = $2', [now])
-      throw error
+      backgroundFailure('proactive message', error)
+      await this.#drop([row], this.#now())
     }
   }
 
@@ -270,6 +329,10 @@ export class Proactive {
       params,
     )
     return rows
+  }
+
+  #announced(rows: QueuedResult[], now: Date): Promise<void> {
+    return this.#mark(rows, 'announced_at = coalesce(announced_at, $2)', [now])
   }
 
   #drop(rows: QueuedResult[], now: Date): Promise<void> {

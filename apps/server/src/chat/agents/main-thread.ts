@@ -11,12 +11,13 @@ export const CONVERSATION_SETTINGS = 'conversation-settings'
 
 export interface MainThreadServices {
   store: Pick<Store, 'insertIfAbsent' | 'get'>
-  threads: Pick<Threads, 'ensureThread'>
+  threads: Pick<Threads, 'ensureThread' | 'updateThread'>
 }
 
 /**
  * The id of the conversation that the window opens for an agent: the same for as long as the agent lives, also when
- * the thread was deleted and has to be made again. Call it inside `Agents.holding`.
+ * the thread was deleted and has to be made again. It comes out of the archive, where nothing unasked would be told.
+ * Call it inside `Agents.holding`.
  */
 export async function mainThread(services: MainThreadServices, owner: string, agentId: string): Promise<string> {
   const { store, threads } = services
@@ -25,7 +26,11 @@ export async function mainThread(services: MainThreadServices, owner: string, ag
     const setting =
       (await store.insertIfAbsent(owner, CONVERSATION_SETTINGS, fresh)) ??
       (await store.get<typeof fresh>(owner, CONVERSATION_SETTINGS, fresh.id))
-    if (setting) return (await threads.ensureThread({ id: setting.threadId, owner, agentId })).id
+    if (setting) {
+      const { id, archived } = await threads.ensureThread({ id: setting.threadId, owner, agentId })
+      if (archived) await threads.updateThread(owner, id, { archived: false })
+      return id
+    }
   } catch (error) {
     if (error instanceof AppError) throw error
     backgroundFailure('main thread', error)

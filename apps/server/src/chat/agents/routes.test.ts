@@ -120,6 +120,14 @@ describe('the main thread', () => {
     expect(room.threads.getThread(OWNER, lins.threadId)?.agentId).toBe(RECEIVER)
   })
 
+  test('comes back from the archive, for a reminder has nowhere else to go', async () => {
+    const room = await server()
+    const threadId = await mainThread(room, OWNER, RECEIVER)
+    await room.threads.updateThread(OWNER, threadId, { archived: true })
+    expect(await mainThread(room, OWNER, RECEIVER)).toBe(threadId)
+    expect(room.threads.getThread(OWNER, threadId)?.archived).toBe(false)
+  })
+
   test('is not made for an agent that is being deleted at the same time', async () => {
     const { call, store } = await server()
     await Promise.all([call('GET', `/api/main-thread?agentId=${RECEIVER}`), call('DELETE', LIN)])

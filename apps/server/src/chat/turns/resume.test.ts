@@ -5,7 +5,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { captureLog } from '../../../test/log.ts'
 import { mountRoutes } from '../../../test/routes.ts'
 import { serverTurns } from '../../../test/server-turns.ts'
-import { saying, scripted, text, toolCall } from '../../../test/threads.ts'
+import { failing, saying, scripted, text, toolCall } from '../../../test/threads.ts'
 import type { ForwardedProps } from '../engine/agent.ts'
 import { ChatResume, resumeRoutes } from './resume.ts'
 import { turnContinuation } from './server-turns.ts'
@@ -74,6 +74,17 @@ test('a result turn is resumed quietly, and what it had sent is announced before
   expect(after.announced).toMatchObject(replies.map(({ messageId }) => ({ messageId, taskIds: ['a'] })))
   expect(after.services.proactive.told.mock.calls).toEqual([[{ id: 't', owner, agentId: 'default' }, ['a'], replies]])
   expect(after.services.notifier.notify).not.toHaveBeenCalled()
+})
+
+test('a resumed result turn that fails leaves its results to be told again', async () => {
+  captureLog()
+  const before = await server()
+  await before.cutOff('results', [], { forwardedProps: { trigger: 'result', taskIds: ['a'], title: '吃药' } })
+  const after = await server(before.store)
+  after.answer.mockImplementationOnce(failing([], new Error('getaddrinfo ENOTFOUND')).run)
+  after.chatResume.start()
+  await after.quiet()
+  expect(after.services.proactive.untold).toHaveBeenCalledWith({ id: 't', owner, agentId: 'default' }, ['a'])
 })
 
 test.each([

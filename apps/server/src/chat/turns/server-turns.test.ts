@@ -74,6 +74,14 @@ describe('a result wake-up', () => {
     expect(s.services.notifier.notify).not.toHaveBeenCalled()
   })
 
+  test('that fails after it has told the user is none that has to be tried again', async () => {
+    captureLog()
+    const s = await chat()
+    s.answer.mockImplementationOnce(failing(send('c', '该吃药了'), new Error('read ECONNRESET')).run)
+    expect(await resultWakeUp(s.services)(request, () => {})).toEqual([{ messageId: 'c:sent', text: '该吃药了' }])
+    expect(s.announced).toMatchObject([{ messageId: 'c:sent' }])
+  })
+
   test('is announced although its call has the id of one that was folded away long ago', async () => {
     const s = await chat()
     for (const words of ['订到了', '改签了']) {
@@ -124,7 +132,7 @@ describe('a result wake-up', () => {
     const s = await chat()
     prepare(s)
     const onStarted = vi.fn()
-    await expect(resultWakeUp(s.services)(request, onStarted)).rejects.toThrow(failure)
+    await expect(resultWakeUp(s.services)(request, onStarted)).rejects.toMatchObject({ message: failure, category })
     expect(onStarted).toHaveBeenCalledTimes(starts)
     expect((await s.threads.messages(owner, 't')).filter(({ kind }) => kind === 'error')).toMatchObject([
       { content: zhCN.threads.runFailed, metadata: { category } },

@@ -12,7 +12,7 @@ import type { AgentProfile } from '../agents/profile.ts'
 import type { Agents } from '../agents/registry.ts'
 import type { Agent, RunInput } from '../engine/agent.ts'
 import type { CreateConversationAgent } from '../engine/conversation/index.ts'
-import { type ChatMessage, messageKind } from '../messages/types.ts'
+import { type ChatMessage, type MessageMetadata, messageKind } from '../messages/types.ts'
 import { ThreadBusyError, ThreadNotFoundError } from '../threads/errors.ts'
 import type { PgliteAgentRunner } from '../threads/runner.ts'
 import type { Threads } from '../threads/store.ts'
@@ -30,8 +30,16 @@ export interface ServerTurnServices {
   notifier: { notify(owner: string, notification: ReplyNotification): unknown }
   /** The queue of background results. It records the replies to them, and notifies the user itself. */
   proactive: {
-    told(thread: { id: string; owner: string; agentId: string }, taskIds: string[], replies: SentMessage[]): unknown
+    told(thread: OwnedThread, taskIds: string[], replies: SentMessage[]): unknown
+    /** For a turn that has failed before it told anything of these tasks. */
+    untold(thread: OwnedThread, taskIds: string[]): unknown
   }
+}
+
+interface OwnedThread {
+  id: string
+  owner: string
+  agentId: string
 }
 
 interface ReplyNotification {
@@ -121,8 +129,9 @@ export function turnContinuation(services: ServerTurnServices): ContinueTurn {
     })
     if (taskIds.length > 0) {
       const replies = [...sent.map((reply) => ({ ...reply, taskIds })), ...taskReplies(added, taskIds)]
-      const announced = announceReplies(services, turn, replies)
-      await proactive.told({ id: threadId, owner, agentId }, taskIds, announced)
+      const thread = { id: threadId, owner, agentId }
+      if (replies.length > 0) await proactive.told(thread, taskIds, announceReplies(services, turn, replies))
+      else if (failureOf(added)) await proactive.untold(thread, taskIds)
       return
     }
     const last = added.at(-1)
@@ -132,9 +141,21 @@ export function turnContinuation(services: ServerTurnServices): ContinueTurn {
   }
 }
 
+/** A result turn that has ended without a word to the user. `category` says of what kind the model's failure was. */
+export class ResultTurnError extends Error {
+  override readonly name = 'ResultTurnError'
+  readonly category: string | undefined
+
+  constructor(message: string, category: string | undefined, options?: ErrorOptions) {
+    super(message, options)
+    this.category = category
+  }
+}
+
 /**
  * Brings the results of background work into their thread, and answers what the agent told the user of them.
- * Fails when the turn does; the thread then shows an error, also for a turn that never started.
+ * Fails when the turn does before it has told anything, with a `ResultTurnError` unless the turn came to no run; the
+ * thread then shows an error, also for a turn that never started.
  */
 export function resultWakeUp(services: ServerTurnServices): ResultWakeUp {
   const { agents, runner } = services
@@ -162,12 +183,14 @@ export function resultWakeUp(services: ServerTurnServices): ResultWakeUp {
       if (error instanceof ThreadBusyError || runner.activity(threadId).running) return undefined
       const category = modelErrorCategory(messageOf(error))
       await runner.appendAssistantMessage(owner, threadId, zhCN.threads.runFailed, { kind: 'error', category })
-      throw error
+      throw new ResultTurnError(messageOf(error), category, { cause: error })
     }
 
-    if (added.at(-1)?.metadata?.kind === 'error') throw new Error('result wake-up failed')
     const replies = taskReplies(added, taskIds)
-    return replies.length > 0 ? announceReplies(services, request, replies) : null
+    if (replies.length > 0) return announceReplies(services, request, replies)
+    const failure = failureOf(added)
+    if (failure) throw new ResultTurnError('result wake-up failed', failure.category)
+    return null
   }
 }
 
@@ -225,6 +248,11 @@ export function announce(
 function announceReplies(services: ServerTurnServices, thread: AgentThread, replies: TaskReply[]): SentMessage[] {
   for (const { messageId, taskIds } of replies) announce(services, thread, messageId, taskIds)
   return replies.map(({ messageId, text }) => ({ messageId, text }))
+}
+
+function failureOf(added: readonly ThreadMessage[]): MessageMetadata | undefined {
+  const metadata = added.at(-1)?.metadata
+  return metadata?.kind === 'error' ? metadata : undefined
 }
 
 function taskReplies(messages: readonly ThreadMessage[], wanted: readonly string[]): TaskReply[] {

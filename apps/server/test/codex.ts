@@ -5,13 +5,15 @@
  *     const codex = await codexStandIn()
  *     codex.turns.push(async (turn) => turn.say(JSON.stringify(await turn.callTool('read_notes'))))
  */
-import { execFile } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { delimiter, join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { expect, onTestFinished } from 'vitest'
 import { z } from 'zod'
+import { parseJson } from '#core/util/json.ts'
 import { temporaryFolder } from './config.ts'
 
 type Fields = Record<string, unknown>
@@ -23,16 +25,23 @@ export type TurnScript = (turn: StandInTurn) => unknown
 export type Answer = (params: Fields, program: StandInProgram) => unknown
 
 const fields = z.record(z.string(), z.unknown())
-const startSchema = z.object({ pid: z.number(), args: z.array(z.string()), cwd: z.string(), env: fields })
+const startSchema = z.object({
+  pid: z.number(),
+  args: z.array(z.string()),
+  cwd: z.string(),
+  env: z.record(z.string(), z.string()),
+})
 const messageSchema = z.looseObject({
   id: z.number().optional(),
   method: z.string().optional(),
   params: fields.optional(),
 })
-const hooksSchema = z.array(z.object({ hooks: z.array(z.object({ command: z.string() })) }))
+// Codex waits so many seconds for a hook and for a tool, unless it is told otherwise.
+const hookSchema = z.object({ command: z.string(), timeout: z.number().default(600) })
+const hooksSchema = z.array(z.object({ hooks: z.array(hookSchema) }))
 const configSchema = z.object({
   hooks: z.object({ PreToolUse: hooksSchema, Stop: hooksSchema, state: fields }),
-  mcp_servers: z.object({ orvanel: z.object({ url: z.string() }) }),
+  mcp_servers: z.object({ orvanel: z.object({ url: z.string(), tool_timeout_sec: z.number().default(60) }) }),
 })
 const toolResultSchema = z.looseObject({ content: z.array(z.looseObject({ text: z.string().optional() })) })
 
@@ -44,6 +53,8 @@ class CodexStandIn {
   readonly scriptFailures: unknown[] = []
   /** The value for PATH. */
   path = ''
+  /** How long a second of Codex's own time limits lasts. */
+  secondMs = 1000
   #lastId = 0
 
   /** The parameters of every such request so far, to any program. */
@@ -208,7 +219,11 @@ export class StandInTurn {
   }
 
   get bridgeUrl(): string {
-    return configSchema.parse(this.#config).mcp_servers.orvanel.url
+    return this.#settings.mcp_servers.orvanel.url
+  }
+
+  get #settings() {
+    return configSchema.parse(this.#config)
   }
 
   notify(method: string, params: Fields): void {
@@ -231,7 +246,7 @@ export class StandInTurn {
     this.notify('thread/tokenUsage/updated', { tokenUsage: { last: { inputTokens, outputTokens } } })
   }
 
-  /** Calls one of the server's tools through the bridge, reported as an item. Answers the MCP result. */
+  /** Calls one of the server's tools through the bridge, reported as an item. Answers the MCP result, if it comes in time. */
   async callTool(tool: string, args: Fields = {}, id = this.#standIn.nextId('call')) {
     const complete = this.begin({ id, type: 'mcpToolCall', tool, arguments: args })
     const result = toolResultSchema.parse(await this.mcp('tools/call', { name: tool, arguments: args }))
@@ -251,17 +266,39 @@ export class StandInTurn {
     return this.#mcpSession
   }
 
-  /** Runs the thread's hook command in a shell and answers what it prints. An untrusted hook is not run. */
-  async hook(payload: Fields | string, event: 'PreToolUse' | 'Stop' = 'PreToolUse'): Promise<Fields> {
-    const { hooks } = configSchema.parse(this.#config)
+  /**
+   * Runs the thread's hook as Codex does, and answers what that makes of it. Only exit code 2 with words on standard
+   * error refuses. A hook that fails otherwise, takes too long or prints no JSON has no objection. An untrusted one
+   * isn't run. `cutOff` kills it.
+   */
+  async hook(
+    payload: Fields | string,
+    event: 'PreToolUse' | 'Stop' = 'PreToolUse',
+    cutOff = new AbortController().signal,
+  ): Promise<Fields> {
+    const { hooks } = this.#settings
     expect(hooks.state[event]).toEqual({ enabled: true, trusted_hash: `hash of ${event}` })
-    const printed = await new Promise<string>((resolve, reject) => {
-      const options = { env: { PATH: process.env.PATH } }
-      const args = ['-c', hooks[event][0]?.hooks[0]?.command ?? '']
-      const shell = execFile('/bin/sh', args, options, (error, stdout) => (error ? reject(error) : resolve(stdout)))
-      shell.stdin?.end(typeof payload === 'string' ? payload : JSON.stringify({ hook_event_name: event, ...payload }))
-    })
-    return fields.parse(JSON.parse(printed))
+    const { command, timeout } = hookSchema.parse(hooks[event][0]?.hooks[0])
+    const shell = spawn('/bin/sh', ['-c', command], { env: this.program.start?.env, detached: true })
+    const kill = () => process.kill(-(shell.pid ?? Number.NaN), 'SIGKILL')
+    const timer = setTimeout(kill, timeout * this.#standIn.secondMs).unref()
+    cutOff.addEventListener('abort', kill)
+    shell.stdin.on('error', () => {})
+    shell.stdin.end(typeof payload === 'string' ? payload : JSON.stringify({ hook_event_name: event, ...payload }))
+    const [printed, complaint, [code]] = await Promise.all([
+      text(shell.stdout),
+      text(shell.stderr),
+      once(shell, 'close'),
+    ])
+    clearTimeout(timer)
+    cutOff.removeEventListener('abort', kill)
+
+    const reason = complaint.trim()
+    if (code !== 2 || !reason) return (code === 0 && fields.safeParse(parseJson(printed)).data) || {}
+    if (event === 'Stop') return { decision: 'block', reason }
+    return {
+      hookSpecificOutput: { hookEventName: event, permissionDecision: 'deny', permissionDecisionReason: reason },
+    }
   }
 
   /** Asks the hook about a shell command, and answers its `hookSpecificOutput`. */
@@ -287,6 +324,7 @@ export class StandInTurn {
       method: 'POST',
       headers: { 'content-type': 'application/json', accept: 'application/json, text/event-stream', ...headers },
       body: JSON.stringify({ jsonrpc: '2.0', id: this.#standIn.nextId('mcp'), method, params }),
+      signal: AbortSignal.timeout(this.#settings.mcp_servers.orvanel.tool_timeout_sec * this.#standIn.secondMs),
     })
   }
 }

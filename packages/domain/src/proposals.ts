@@ -9,6 +9,7 @@ const taskId = z.string().min(1).max(500).optional()
 const eventId = z.string().min(1)
 const path = z.string().min(1).max(4096)
 const tool = z.string().min(1).max(200)
+export const MAX_COMMAND_LENGTH = 16_000
 /** Why the safety policy asks. */
 const reason = z.string().max(500)
 
@@ -16,7 +17,7 @@ const toolArguments = (tooLarge: string) =>
   z.record(z.string(), z.unknown()).refine((args) => JSON.stringify(args).length <= 16_000, tooLarge)
 
 const commandSchema = z.object({
-  command: z.string().min(1).max(16_000),
+  command: z.string().min(1).max(MAX_COMMAND_LENGTH),
   cwd: path,
   reason,
   background: z.boolean().optional(),

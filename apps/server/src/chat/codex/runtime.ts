@@ -1,4 +1,6 @@
 /** Owns the Codex programs, and what their turns share with the rest of the server. There is one for each server. */
+import { mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { ServerConfig } from '#core/config.ts'
 import type { Store } from '#core/db/store.ts'
 import type { Environment } from '#core/env-file.ts'
@@ -18,7 +20,10 @@ export interface CodexServices {
   store: Pick<Store, 'get' | 'put' | 'compareAndSwap' | 'listByStatus' | 'query'>
   events: ConfirmServices['events']
   actions: ConfirmServices['actions'] & Pick<ActionService, 'recordNativeResult'>
-  config: Pick<ServerConfig, 'dataDir' | 'envFile' | 'computerEnabled' | 'computerProvider' | 'computerHostRoots'>
+  config: Pick<
+    ServerConfig,
+    'mode' | 'dataDir' | 'envFile' | 'computerEnabled' | 'computerProvider' | 'computerHostRoots'
+  >
   policy: HostPolicy
   /** What the programs get besides the few variables that they inherit: their way to the network, a longer PATH. */
   addedEnvironment(): Record<string, string>
@@ -39,6 +44,7 @@ export class CodexRuntime {
   /** The commands that wait for an approval, by their action's `nativeItemId`. */
   readonly permits = new Map<string, Permit>()
   readonly #signIn: CodexSignIn
+  #cleared: Promise<void> | undefined
   #closed = false
 
   constructor(services: CodexServices) {
@@ -64,10 +70,20 @@ export class CodexRuntime {
     return this.services.policy.home
   }
 
+  /** For what other users may not read. Whatever a killed server has left there is of no more use, and goes first. */
+  async privateFolder(): Promise<string> {
+    const folder = join(this.services.config.dataDir, 'codex')
+    this.#cleared ??= rm(folder, { recursive: true, force: true })
+    await this.#cleared
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    return folder
+  }
+
   /** Starts a program and lends it until `clients.release`. When it fails or is aborted, no program is left. */
   async client(folder: string, signal?: AbortSignal): Promise<CodexClient> {
     signal?.throwIfAborted()
     if (this.#closed) throw new Error('服务正在关闭，Codex 不再启动。')
+    if (this.services.config.mode === 'sample') throw new Error('演示模式下谁都能登录，所以不启动 Codex。')
     const client = new CodexClient('codex', folder, this.environment())
     this.clients.add(client)
     try {

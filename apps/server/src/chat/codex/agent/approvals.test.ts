@@ -5,6 +5,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { commandProposal } from '../../../../test/actions.ts'
 import { forever, type StandInTurn, type TurnScript } from '../../../../test/codex.ts'
 import { codexBench, eventually, told } from '../../../../test/codex-bench.ts'
+import { tool } from '../../../../test/model-turn.ts'
 import { lacks } from '../../../../test/programs.ts'
 import { confirmForTask } from '../../engine/confirm.ts'
 
@@ -67,6 +68,23 @@ test('the wait for the user isn’t silence, and a denial refuses the command', 
     },
     { idleTimeoutMs: 700 },
   )
+  expect((await done).failure).toBeUndefined()
+})
+
+test('Codex waits for the user and for our tools longer than it would by itself', async () => {
+  const { chat, card, decide, standIn } = await codexBench()
+  standIn.secondMs = 2
+  const { done } = chat(
+    async (turn) => {
+      await turn.callTool('slow')
+      const complete = await buy(turn)
+      complete({ exitCode: 0 })
+    },
+    { tools: [tool('slow', () => sleep(300))] },
+  )
+  await card()
+  await sleep(1500)
+  expect(await decide('approve')).toMatchObject({ status: 'succeeded' })
   expect((await done).failure).toBeUndefined()
 })
 

@@ -1,5 +1,5 @@
 /** A run's waits for the user: for Codex's own commands, and for what our tools have proposed. */
-
+import { MAX_COMMAND_LENGTH } from '@assistant/domain/proposals'
 import { sha256Hex } from '#core/util/hash.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { ACTIONS, type ActionRecord } from '../../actions/types.ts'
@@ -18,6 +18,7 @@ interface CommandQuestion {
 }
 
 const NOT_APPROVED = '这项操作未获批准，没有执行。'
+const TOO_LONG = `这项操作需要用户审批，但超过 ${MAX_COMMAND_LENGTH} 个字符，放不进审批卡片，没有执行。请拆成较短的几步。`
 
 export class Approvals {
   readonly #scope: RunScope
@@ -33,6 +34,7 @@ export class Approvals {
     const { signal, narrator } = this.#scope
     if (signal.aborted) return Promise.resolve(NOT_APPROVED)
     const { itemId, command, cwd } = question
+    if (command.length > MAX_COMMAND_LENGTH) return Promise.resolve(TOO_LONG)
     narrator.announce(itemId, COMMAND_TOOL, { command, cwd })
     return this.#track(native.taskId ? this.#askForTask(native, question) : this.#askInChat(native, question))
   }

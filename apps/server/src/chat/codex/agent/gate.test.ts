@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync } from 'node:fs'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { test as anyTest, expect } from 'vitest'
 import { codexPolicy } from '#computer/host/codex-policy.ts'
@@ -163,24 +163,39 @@ test('a turn that must end gets no more tools', async () => {
   await chat(script, { shouldContinue: () => false }).succeeded()
 })
 
-test('a hook that fails stops Codex and fails the run', async () => {
+test('a check that fails refuses the command and fails the run', async () => {
   const { chat, standIn } = await codexBench()
   const answer = Promise.withResolvers<unknown>()
   const { failure } = await chat(async (turn) => {
-    answer.resolve(await turn.hook('not JSON'))
+    answer.resolve((await turn.hook('not JSON')).hookSpecificOutput)
     await turn.interrupted
   }).done
-  expect(await answer.promise).toEqual({ continue: false, stopReason: expect.stringContaining('JSON') })
+  expect(await answer.promise).toEqual(denied(expect.stringContaining('JSON')))
   expect(failure).toMatchObject({ message: expect.stringContaining('JSON') })
   expect(standIn.received('turn/interrupt')).toHaveLength(1)
+})
+
+test('a command that no card can hold is refused, and fails nothing', async () => {
+  const { chat } = await codexBench()
+  await chat(async (turn) =>
+    expect(await turn.askToRun(`mas purchase ${'1'.repeat(16_000)}`)).toEqual(denied(expect.stringContaining('拆成'))),
+  ).succeeded()
+})
+
+test('neither the user’s curl settings nor a proxy keep the hook from us', async () => {
+  const proxy = 'http://127.0.0.1:9'
+  const env = { PATH: '', HOME: temporaryFolder() }
+  writeFileSync(join(env.HOME, '.curlrc'), `proxy = ${proxy}`)
+  const { chat, standIn } = await codexBench({ env, addedEnvironment: () => ({ http_proxy: proxy }) })
+  env.PATH = standIn.path
+  await chat(async (turn) => expect(await turn.askToRun('ls')).toEqual(ALLOWED)).succeeded()
 })
 
 test('a hook that is cut off while the user is asked stops Codex and takes the card back', async () => {
   const { chat, card, storedActions } = await codexBench()
   const { failure } = await chat(async (turn) => {
     const hook = new AbortController()
-    const body = JSON.stringify({ hook_event_name: 'PreToolUse', tool_input: { command: 'mas purchase 1' } })
-    fetch(turn.bridgeUrl.replace(/mcp$/, 'policy'), { method: 'POST', body, signal: hook.signal }).catch(() => {})
+    void turn.hook({ tool_input: { command: 'mas purchase 1' } }, 'PreToolUse', hook.signal)
     await card()
     hook.abort()
     await settlesWithin(turn.interrupted, 5000)

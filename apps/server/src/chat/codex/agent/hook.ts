@@ -1,6 +1,8 @@
 /** The policy hook: Codex posts to it before every use of a tool, and when it wants to end its turn. */
 import { z } from 'zod'
+import { redactText } from '#core/log/index.ts'
 import { maybe } from '#core/util/schema.ts'
+import { messageOf } from '#core/util/text.ts'
 import { commandSchema } from '../protocol.ts'
 import type { Approvals } from './approvals.ts'
 import type { Gate } from './gate.ts'
@@ -10,6 +12,8 @@ import type { RunScope } from './scope.ts'
 interface HookServices extends Pick<RunScope, 'signal' | 'options'> {
   approvals: Pick<Approvals, 'awaitToolApprovals'>
   gate: Pick<Gate, 'decide'>
+  /** Ends the run. */
+  fail(error: unknown): void
 }
 
 const payloadSchema = z.object({
@@ -22,8 +26,20 @@ const payloadSchema = z.object({
 
 type Payload = z.output<typeof payloadSchema>
 
-/** May wait for the user, and Codex with it. Fails for a body that isn't a hook's payload. */
+/**
+ * May wait for the user, and Codex with it. A check that fails refuses the tool, and fails the run. A Codex that only
+ * wanted to end its turn can't make sense of the refusal, and ends it.
+ */
 export async function answerHook(services: HookServices, body: string): Promise<object> {
+  try {
+    return await check(services, body)
+  } catch (error) {
+    services.fail(error)
+    return deny(redactText(messageOf(error)))
+  }
+}
+
+async function check(services: HookServices, body: string): Promise<object> {
   const { signal, approvals } = services
   const payload = payloadSchema.parse(JSON.parse(body))
   const waitedFor = signal.aborted ? 0 : await approvals.awaitToolApprovals()

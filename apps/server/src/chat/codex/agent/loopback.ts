@@ -1,10 +1,14 @@
-/** The small HTTP server by which a Codex program calls back. Only who knows its random path gets an answer. */
+/**
+ * The small HTTP server by which a Codex program calls back: its hook asks our policy, and it uses our tools. Only who
+ * knows the random path of either gets an answer. Codex keeps the one to the tools to itself. Other users of the
+ * computer can read the hook's arguments, so those name only a private file that holds the policy's address.
+ */
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
+import { rm, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
+import { join } from 'node:path'
 import { getRequestListener } from '@hono/node-server'
-import { redactText } from '#core/log/index.ts'
-import { messageOf } from '#core/util/text.ts'
 
 interface LoopbackHandlers {
   mcp(request: Request): Promise<Response>
@@ -13,33 +17,34 @@ interface LoopbackHandlers {
   failed(error: unknown): void
 }
 
-interface Loopback {
-  /** Followed by "/mcp" or "/policy". */
-  endpoint: string
-  close(): void
+export interface Loopback {
+  toolsUrl: string
+  /** For `curl --config`. */
+  policyFile: string
+  close(): Promise<void>
 }
 
-export async function listenOnLoopback(handlers: LoopbackHandlers): Promise<Loopback> {
-  const base = `/${randomUUID()}`
+/** `folder` is one that no other user can read. */
+export async function listenOnLoopback(folder: string, handlers: LoopbackHandlers): Promise<Loopback> {
+  const [toolsPath, policyPath] = [`/${randomUUID()}`, `/${randomUUID()}`]
 
   async function answer(request: Request): Promise<Response> {
     const { pathname } = new URL(request.url)
     try {
-      if (pathname === `${base}/mcp`) return await handlers.mcp(request)
-      if (pathname === `${base}/policy`) return Response.json(await handlers.policy(await request.text()))
+      if (pathname === toolsPath) return await handlers.mcp(request)
+      if (pathname === policyPath) return Response.json(await handlers.policy(await request.text()))
       return new Response(null, { status: 404 })
     } catch (error) {
       handlers.failed(error)
-      // With any other status curl would print nothing, and Codex would hear no objection.
-      return Response.json({ continue: false, stopReason: redactText(messageOf(error)) })
+      return new Response(null, { status: 500 })
     }
   }
 
   const listener = getRequestListener(answer, { overrideGlobalObjects: false })
   const server = createServer((request, response) => {
-    // A hook that is cut off hears no objection either, so Codex must not go on.
+    // A hook that Codex has cut off has no objection, so Codex must not go on.
     response.once('close', () => {
-      if (request.url !== `${base}/policy` || response.writableEnded) return
+      if (request.url !== policyPath || response.writableEnded) return
       handlers.failed(new Error('Codex 没有等到安全检查的结果，这一轮已停下。'))
     })
     void listener(request, response)
@@ -48,11 +53,19 @@ export async function listenOnLoopback(handlers: LoopbackHandlers): Promise<Loop
   const address = server.address()
   if (typeof address !== 'object' || !address) throw new Error('The loopback server has no port')
 
-  return {
-    endpoint: `http://127.0.0.1:${address.port}${base}`,
-    close() {
-      server.close()
-      server.closeAllConnections()
-    },
+  const url = `http://127.0.0.1:${address.port}`
+  // Backups pass over the name.
+  const policyFile = join(folder, `${randomUUID()}.tmp`)
+  async function close(): Promise<void> {
+    server.close()
+    server.closeAllConnections()
+    await rm(policyFile, { force: true })
   }
+  try {
+    await writeFile(policyFile, `url = "${url}${policyPath}"\n`, { mode: 0o600 })
+  } catch (error) {
+    await close()
+    throw error
+  }
+  return { toolsUrl: `${url}${toolsPath}`, policyFile, close }
 }

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { test as anyTest, describe, expect, vi } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { type Answer, forever } from '../../../../test/codex.ts'
+import { type Answer, forever, type StandInTurn } from '../../../../test/codex.ts'
 import { codexBench, eventually, told } from '../../../../test/codex-bench.ts'
 import { lacks } from '../../../../test/programs.ts'
 import type { ChatMessage } from '../../messages/types.ts'
@@ -91,6 +91,8 @@ describe('the Codex thread', () => {
     const [started] = standIn.received('thread/start').filter(({ ephemeral }) => !ephemeral)
     expect(started).toHaveProperty('config.hooks.state.Stop.trusted_hash', 'hash of Stop')
     expect(started).not.toHaveProperty('config.hooks.state.foreign')
+    // Every user of the computer can read a hook's arguments.
+    expect(JSON.stringify(Object(started?.config).hooks)).not.toMatch(/127\.0\.0\.1|localhost/)
   })
 
   test('gets the hook again when a new program resumes it', async () => {
@@ -132,10 +134,15 @@ describe('a failure', () => {
     return forever()
   }
 
+  const onlyStopHook: Answer = (_params, program) => {
+    const { config } = Object(program.received('thread/start').at(-1))
+    return { data: [{ hooks: [{ key: 'Stop', ...config.hooks.Stop[0].hooks[0], currentHash: 'h' }] }] }
+  }
+
   test.each<[string, Answer, string]>([
     ['initialize', die, 'Codex 已断开（1）'],
     ['thread/resume', die, 'Codex 已断开（1）'],
-    ['hooks/list', () => ({ data: [{ hooks: [{ key: 'k', command: 'echo', currentHash: 'h' }] }] }), '安全检查'],
+    ['hooks/list', onlyStopHook, '安全检查'],
   ])('at %s fails the run before any turn, and keeps the thread', async (method, answer, message) => {
     const { chat, standIn, store } = await codexBench()
     const binding = await store.put(owner, CODEX_THREADS, { id: 't1', nativeId: 'earlier' })
@@ -192,14 +199,17 @@ describe('a failure', () => {
 
 test('the server’s stop ends the program and the loopback server, and starts no other', async () => {
   const { chat, runtime, standIn, home } = await codexBench()
-  const running = Promise.withResolvers<string>()
+  const running = Promise.withResolvers<StandInTurn>()
   chat((turn) => {
-    running.resolve(turn.bridgeUrl)
+    running.resolve(turn)
     return forever()
   })
-  const url = await running.promise
+  const turn = await running.promise
   await runtime.close()
-  await expect(fetch(url)).rejects.toThrow()
+  await expect(fetch(turn.bridgeUrl)).rejects.toThrow()
+  // A program that outlives the server finds nobody who could allow anything.
+  expect(await turn.askToRun('ls')).toMatchObject({ permissionDecision: 'deny' })
+  expect(await turn.hook({}, 'Stop')).toEqual({})
   await standIn.programs[0]?.ended
   await expect(runtime.client(home)).rejects.toThrow('正在关闭')
 })

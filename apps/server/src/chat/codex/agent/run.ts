@@ -76,10 +76,11 @@ class CodexRun {
     this.#approvals = approvals
     this.#items = new Items(this.#scope, tools)
 
+    const fail = (error: unknown) => this.#end({ by: 'failure', error })
     session.serve({
       tools,
-      policy: (body) => answerHook({ signal, options, approvals, gate }, body),
-      fail: (error) => this.#end({ by: 'failure', error }),
+      policy: (body) => answerHook({ signal, options, approvals, gate, fail }, body),
+      fail,
     })
     session.client.handle('item/commandExecution/requestApproval', (params) => gate.answerCommandRequest(params))
     session.client.handle('item/fileChange/requestApproval', (params) => gate.answerFileChangeRequest(params))

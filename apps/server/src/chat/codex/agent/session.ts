@@ -2,13 +2,13 @@
  * A chat thread's Codex program with the server that it calls back. It outlives a run for as long as the runtime keeps
  * the program, and serves one run at a time.
  */
-
+import { backgroundFailure } from '#core/log/index.ts'
 import { abortable, settlesWithin } from '#core/util/abort.ts'
 import type { CodexClient } from '../client.ts'
 import type { CodexRuntime } from '../runtime.ts'
 import { ApprovedCommands } from './approved.ts'
 import { type BridgedTools, ToolBridge } from './bridge.ts'
-import { listenOnLoopback } from './loopback.ts'
+import { type Loopback, listenOnLoopback } from './loopback.ts'
 
 /** The run that Codex's calls go to. It stays until the next one, and refuses them once it is over. */
 interface SessionRun {
@@ -24,8 +24,8 @@ export class CodexSession {
   readonly threadId: string
   readonly client: CodexClient
   readonly approved: ApprovedCommands
-  /** Where the program reaches the bridge and the hook. */
-  endpoint = ''
+  /** Where the program reaches us. */
+  loopback: Pick<Loopback, 'toolsUrl' | 'policyFile'> = { toolsUrl: '', policyFile: '' }
   /** The Codex thread that this program has been given our configuration for. */
   nativeId: string | undefined
 
@@ -98,14 +98,14 @@ export class CodexSession {
   }
 
   async #open(forget: () => void): Promise<void> {
-    const loopback = await listenOnLoopback({
+    const loopback = await listenOnLoopback(await this.#runtime.privateFolder(), {
       mcp: (request) => this.#bridge.handle(request),
       policy: (body) => this.#current().policy(body),
       failed: (error) => this.#run?.fail(error),
     })
-    this.endpoint = loopback.endpoint
-    // Not before: a program that is being closed may live for seconds, and a hook that reaches nobody lets it act.
-    void this.client.exited.then(loopback.close)
+    this.loopback = loopback
+    // Not before: a program that is being closed may live for seconds, and is to hear why it may do nothing more.
+    void this.client.exited.then(loopback.close).catch((error) => backgroundFailure('Codex disconnect cleanup', error))
     const closed = new Error('Codex 已关闭。')
     const kept = this.#runtime.clients.keep(this.client, async () => {
       forget()

@@ -4,6 +4,7 @@ import { promisify } from 'node:util'
 import { z } from 'zod'
 import { abortable } from '#core/util/abort.ts'
 import { maybe } from '#core/util/schema.ts'
+import { quoted } from '#core/util/shell.ts'
 import type { CodexModel } from '../../models/profile.ts'
 import { CODEX_THREADS } from '../../threads/types.ts'
 import { CodexRefusal } from '../client.ts'
@@ -75,7 +76,7 @@ export async function markSeen(model: CodexModel, owner: string, seen: ThreadBin
   await store.compareAndSwap<ThreadBinding>(owner, CODEX_THREADS, id, { nativeId }, { lastMessageId })
 }
 
-/** A hook that can't run raises no objection. */
+/** Without it the hook would refuse every tool. */
 async function requireCurl(env: Record<string, string>, signal: AbortSignal): Promise<void> {
   try {
     await promisify(execFile)('curl', ['--version'], { env, signal, windowsHide: true })
@@ -84,26 +85,48 @@ async function requireCurl(env: Record<string, string>, signal: AbortSignal): Pr
   }
 }
 
+/** How long Codex is to wait for a hook or a tool, in seconds. The user may take half an hour for each card. */
+const PATIENCE = 7200
+
+/**
+ * The shell commands by which Codex asks us. It takes a hook that fails or that it has waited for too long as having no
+ * objection, but for exit code 2 with words on standard error. Before a tool any failure becomes that, and curl gives up
+ * first. At the end of a turn that code, which curl has too, would mean "go on": there no failure may be seen.
+ */
+function hookCommands(policyFile: string) {
+  const ask = `curl -q --noproxy '*' --max-time ${PATIENCE - 100} --silent --show-error --fail --data-binary @- --config ${quoted(policyFile)}`
+  // The outer shell is the user's own, whichever that is: only quotes and "||" are left to it.
+  return {
+    PreToolUse: `${ask} || sh -c 'echo 墨萤的安全检查没有完成，这一步没有执行。 >&2; exit 2'`,
+    Stop: `${ask} || true`,
+  }
+}
+
 /** Codex runs only hooks that are trusted by their hash, and tells the hash only for a thread that has them. */
-async function trustedConfiguration(ask: Ask, { client, endpoint }: CodexSession, cwd: string): Promise<object> {
-  const command = `curl --silent --show-error --fail --request POST --data-binary @- '${endpoint}/policy'`
-  const hooks = [{ type: 'command', command }]
+async function trustedConfiguration(ask: Ask, { client, loopback }: CodexSession, cwd: string): Promise<object> {
+  const commands = hookCommands(loopback.policyFile)
+  const hooks = (command: string) => [{ type: 'command', command, timeout: PATIENCE }]
   const configuration = (state: object) => ({
     'features.hooks': true,
     'features.mcp_tool_list_changed': true,
-    hooks: { PreToolUse: [{ matcher: '*', hooks }], Stop: [{ hooks }], state },
-    mcp_servers: { ...client.mcpServers, orvanel: { url: `${endpoint}/mcp` } },
+    hooks: {
+      PreToolUse: [{ matcher: '*', hooks: hooks(commands.PreToolUse) }],
+      Stop: [{ hooks: hooks(commands.Stop) }],
+      state,
+    },
+    mcp_servers: { ...client.mcpServers, orvanel: { url: loopback.toolsUrl, tool_timeout_sec: PATIENCE } },
   })
 
   const probe = { ephemeral: true, cwd, config: configuration({}), sandbox: 'read-only', approvalPolicy: 'never' }
   const threadId = threadIdOf(await ask('thread/start', probe))
   const { data } = hooksAnswerSchema.parse(await ask('hooks/list', { threadId }))
-  const ours = data.flatMap((entry) => entry.hooks).filter((hook) => hook.command === command)
-  if (ours.length === 0 || ours.some((hook) => !hook.currentHash)) {
+  const listed = data.flatMap((entry) => entry.hooks)
+  const ours = Object.values(commands).map((command) => listed.filter((hook) => hook.command === command))
+  if (ours.some((hooks) => hooks.length === 0 || hooks.some((hook) => !hook.currentHash))) {
     throw new Error('Codex 没有加载墨萤的安全检查，这一轮没有开始。请更新 Codex 后再试。')
   }
   return configuration(
-    Object.fromEntries(ours.map((hook) => [hook.key, { enabled: true, trusted_hash: hook.currentHash }])),
+    Object.fromEntries(ours.flat().map((hook) => [hook.key, { enabled: true, trusted_hash: hook.currentHash }])),
   )
 }
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ActionRecord } from '#chat/actions/types.ts'
 import { createStore } from '#core/db/open.ts'
-import { DEFAULT_OWNER } from '#core/identity.ts'
+import { DEFAULT_AGENT, DEFAULT_OWNER } from '#core/identity.ts'
 import { commandProposal, testActions } from '../actions.ts'
 import { Hold, type ProviderRequest } from '../provider.ts'
 import type { ServerOptions } from '../server-process.ts'
@@ -100,9 +100,10 @@ async function withCards<Name extends string>(
 ) {
   const store = await createStore({ dataDir: join(dataDir, 'postgres'), databaseUrl: env?.DATABASE_URL })
   const { actions } = testActions(store)
-  const { start } = await threadRunner({ store })
+  const { start, threads: stored } = await threadRunner({ store })
   const cards: Record<string, ActionRecord> = {}
   for (const [threadId, status] of Object.entries(threads)) {
+    await stored.ensureThread({ id: threadId, owner: DEFAULT_OWNER, agentId: DEFAULT_AGENT })
     const card = await actions.propose(DEFAULT_OWNER, commandProposal, { chat: { threadId, runId: 'earlier' } })
     const proposing = toolCall(card.id, { result: { actionId: card.id, status: 'awaiting_review' } })
     await start('买下它', scripted([...proposing, ...text('等你确认。')]), { threadId }).done

@@ -28,6 +28,7 @@ async function server(store?: Store) {
     actions.propose(owner, commandProposal, { chat: { threadId: 't', runId: 'r' }, ...origin })
   /** A whole turn that leaves a card behind. */
   async function proposeInTurn(threadId = 't') {
+    await turns.threads.ensureThread({ id: threadId, owner, agentId: 'default' })
     const action = await propose({ chat: { threadId, runId: 'r' } })
     const waiting = toolCall(action.id, { result: { actionId: action.id, status: 'awaiting_review' } })
     await turns.start(`do ${action.id}`, scripted([...waiting, ...text('等你确认')]), { threadId }).done
@@ -323,6 +324,29 @@ test.each<[string, (s: Server) => Promise<unknown>, string | undefined]>([
   expect(s.threads.findThread('t') !== undefined).toBe(lastWords !== undefined)
 })
 
+test('a thread that was deleted and is back continues what is its own, and nothing from before', async () => {
+  const s = await server()
+  s.boot()
+  const [first, second] = [await s.proposeInTurn(), await s.proposeInTurn()]
+  await s.runner.deleteThread(owner, 't')
+  await s.decide(first)
+  await s.quiet()
+  const own = await s.proposeInTurn()
+  const reply = Promise.withResolvers<void>()
+  s.start(
+    'meanwhile',
+    scripted(text('嗯'), () => reply.promise),
+  )
+  await s.decide(second)
+  await s.decide(own)
+  reply.resolve()
+  await s.quiet()
+
+  expect(s.reasons()).toEqual([[own.id]])
+  expect((await s.contents()).filter((content) => content === unavailable)).toHaveLength(2)
+  expect(await s.stored(second)).toMatchObject({ continuationStatus: 'failed' })
+})
+
 test('a thread that is deleted while its continuation is being prepared gets no turn', async () => {
   const s = await server()
   s.boot()
@@ -349,23 +373,24 @@ test('a thread that has outlived its agent says so, once', async () => {
   expect((await s.stored(action))?.chat?.continuedAt).toEqual(expect.any(String))
 })
 
-test('stop does not wait for a long continuation, and begins no other until the next start', async () => {
+test('a long continuation holds up neither other chats nor a stop, after which no other begins', async () => {
   const s = await server()
-  const [long, next] = [await s.proposeInTurn(), await s.proposeInTurn('u')]
+  const [long, next, late] = [await s.proposeInTurn(), await s.proposeInTurn('u'), await s.proposeInTurn('v')]
+  const end = Promise.withResolvers<void>()
+  s.answer.mockImplementationOnce(scripted([], () => end.promise).run)
   await s.decide(long)
   await s.decide(next)
-  const end = Promise.withResolvers<void>()
-  const slow = scripted([], () => end.promise)
-  s.answer.mockImplementationOnce(slow.run)
-  s.approvals.start()
-  await slow.spoke
-
-  await s.approvals.stop()
-  end.resolve()
-  await s.quiet()
-  expect(s.reasons()).toEqual([[long.id]])
-
   s.approvals.start()
   await s.quiet('u')
   expect(s.reasons()).toEqual([[long.id], [next.id]])
+
+  await s.approvals.stop()
+  end.resolve()
+  await s.decide(late)
+  await s.quiet('v')
+  expect(s.reasons()).toHaveLength(2)
+
+  s.approvals.start()
+  await s.quiet('v')
+  expect(s.reasons()[2]).toEqual([late.id])
 })

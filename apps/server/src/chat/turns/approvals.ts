@@ -17,7 +17,8 @@ import { ThreadBusyError, ThreadNotFoundError } from '../threads/errors.ts'
 import type { PgliteAgentRunner } from '../threads/runner.ts'
 import type { Threads } from '../threads/store.ts'
 import { CUT_OFF_STATUSES } from '../threads/turn-state.ts'
-import { type SettledTurn, TURNS, type TurnRecord } from '../threads/types.ts'
+import { type SettledTurn, type ThreadRow, TURNS, type TurnRecord } from '../threads/types.ts'
+import { TurnsUnderWay } from './under-way.ts'
 
 type ChatAction = ActionRecord & { chat: ActionChat }
 
@@ -53,12 +54,13 @@ interface PendingChat {
   tried: boolean
 }
 
-/** How long a shut-down waits for a continuation. One that takes longer is resumed by the next start. */
+/** How long a shut-down waits for the continuations. One that takes longer is resumed by the next start. */
 const STOP_GRACE_MS = 2000
 
 export class ChatApprovals {
   readonly #options: ChatApprovalsOptions
   readonly #pending = new Map<string, PendingChat>()
+  readonly #continuations = new TurnsUnderWay()
   #state: 'built' | 'active' | 'stopped' = 'built'
   #unsubscribe: (() => void) | undefined
   #loaded = false
@@ -78,12 +80,12 @@ export class ChatApprovals {
     this.#retryAll()
   }
 
-  /** Begins no further continuation, and gives the one under way a moment to end. */
+  /** Begins no further continuation, and gives those under way a moment to end. */
   async stop(): Promise<void> {
     this.#state = 'stopped'
     this.#unsubscribe?.()
     const { stopGraceMs = STOP_GRACE_MS } = this.#options
-    await settlesWithin(this.#pass ?? Promise.resolve(), stopGraceMs)
+    await settlesWithin(Promise.all([this.#pass, this.#continuations.ended()]), stopGraceMs)
   }
 
   /** For every action that has settled. Never throws. */
@@ -92,7 +94,7 @@ export class ChatApprovals {
     this.#retryAll()
   }
 
-  /** Continues the chats that can be continued now, one after another. A call during a pass makes it look again. */
+  /** Begins to continue the chats that can be continued now. A call during a pass makes it look again. */
   flush(): Promise<void> {
     if (this.#state === 'stopped') return Promise.resolve()
     this.#dirty = true
@@ -125,7 +127,9 @@ export class ChatApprovals {
       this.#dirty = false
       if (!this.#loaded) await this.#load()
       for (const chat of [...this.#pending.values()]) {
-        await this.#deliver(chat).catch((error) => backgroundFailure('approval continuation', error))
+        await this.#continuations.begin((begun) =>
+          this.#deliver(chat, begun).catch((error) => backgroundFailure('approval continuation', error)),
+        )
       }
     }
   }
@@ -145,7 +149,7 @@ export class ChatApprovals {
     this.#loaded = true
   }
 
-  async #deliver(chat: PendingChat): Promise<void> {
+  async #deliver(chat: PendingChat, begun: () => void): Promise<void> {
     const { runner } = this.#options
     const { owner, threadId } = chat
     // A turn that a restart cut off comes first, as it would have without the restart. Its end is heard of.
@@ -153,7 +157,7 @@ export class ChatApprovals {
     if (runner.activity(threadId).running) return this.#retryWhenFree(chat)
     chat.tried = true
     try {
-      await this.#continue(chat)
+      await this.#continue(chat, begun)
     } catch (error) {
       if (!(error instanceof ThreadBusyError || error instanceof ThreadNotFoundError)) throw error
       this.#retryWhenFree(chat)
@@ -166,19 +170,27 @@ export class ChatApprovals {
     void this.#options.runner.released(chat.threadId).then(() => this.#kick())
   }
 
-  async #continue(chat: PendingChat): Promise<void> {
+  /** Calls `begun` once its actions are marked: nothing that settles from then on can be among them. */
+  async #continue(chat: PendingChat, begun: () => void): Promise<void> {
     const { threads, resume } = this.#options
     const actions = await this.#stillOwed(chat)
     const [first] = actions
     if (!first) return
-    const ids = actions.map(({ id }) => id)
     const agentId = first.agentId ?? DEFAULT_AGENT
     const thread = threads.getThread(chat.owner, chat.threadId)
-    if (!thread || thread.archived || thread.agentId !== agentId) return this.#giveUp(chat, ids, agentId)
+    const usable = thread && !thread.archived && thread.agentId === agentId
+    const homeless = usable ? actions.filter((action) => isFromEarlierThread(action, thread)) : actions
+    if (homeless.length > 0) {
+      await this.#giveUp(chat, idsOf(homeless), agentId, begun)
+      // The thread's own actions are next.
+      return homeless.length < actions.length ? this.#retryWhenFree(chat) : undefined
+    }
 
+    const ids = idsOf(actions)
     await resume(chat.owner, actions, async () => {
       const marked = await this.#mark(chat.owner, ids)
       this.#forget(chat, ids)
+      begun()
       if (!marked) throw new Error('These approvals have been continued already')
     })
   }
@@ -193,11 +205,12 @@ export class ChatApprovals {
   }
 
   /** Tells the user where they would have expected the answer, unless that thread is another agent's. */
-  async #giveUp(chat: PendingChat, ids: string[], agentId: string): Promise<void> {
+  async #giveUp(chat: PendingChat, ids: string[], agentId: string, begun: () => void): Promise<void> {
     const { threads, runner, agents } = this.#options
     const { owner, threadId } = chat
     const marked = await this.#mark(owner, ids, { continuationStatus: 'failed' })
     this.#forget(chat, ids)
+    begun()
     if (!marked || !(await agents.get(owner, agentId))) return
     if (!threads.getThread(owner, threadId)) {
       await threads.ensureThread({ id: threadId, owner, agentId })
@@ -247,6 +260,18 @@ const NOT_CONTINUED = `jsonb_typeof(data->'chat') = 'object' and data->'chat'->>
 /** A task is woken by its own worker. */
 function eligible(action: ActionRecord): action is ChatAction {
   return Boolean(action.chat) && !action.chat?.continuedAt && !action.taskId && actionSettled(action)
+}
+
+/**
+ * Whether the thread was deleted since the action was proposed, and came back without its conversation. One that is
+ * dated in the future was made by a clock that was ahead.
+ */
+function isFromEarlierThread(action: ActionRecord, { createdAt }: ThreadRow): boolean {
+  return Date.parse(action.createdAt) < Date.parse(createdAt) && Date.parse(createdAt) <= Date.now()
+}
+
+function idsOf(actions: readonly ActionRecord[]): string[] {
+  return actions.map(({ id }) => id)
 }
 
 function keyOf(owner: string, threadId: string): string {

@@ -49,6 +49,21 @@ test('a card waits for its busy thread, and is resumed once', async () => {
   expect(inputs()).toMatchObject([{ forwardedProps: { trigger: 'resume' } }])
 })
 
+test('a long resumed turn holds up no other work', async () => {
+  const { threads, resumes, card, resumed, resumeTask, answer, inputs, quiet } = await setUp()
+  await threads.ensureThread({ id: 'u', owner, agentId: CHAT_TURN.agentId })
+  const end = Promise.withResolvers<void>()
+  answer.mockImplementationOnce(() => end.promise)
+  await card()
+  await card({ id: 'other', threadId: 'u' })
+  await card({ id: 'of a task', taskId: 'k' })
+  await resumes.flush()
+  expect([await resumed(), await resumed('other'), await resumed('of a task')]).toEqual([true, true, true])
+  expect([resumeTask.mock.calls.length, inputs().length]).toEqual([1, 2])
+  end.resolve()
+  await quiet()
+})
+
 test('a card whose thread is held by a message being appended is resumed after it', async () => {
   const { runner, resumes, card, resumed } = await setUp()
   const stored = Promise.withResolvers<void>()

@@ -1,6 +1,7 @@
 import { ThreadBusyError } from '#chat/threads/errors.ts'
 import type { PgliteAgentRunner } from '#chat/threads/runner.ts'
 import type { Threads } from '#chat/threads/store.ts'
+import { TurnsUnderWay } from '#chat/turns/under-way.ts'
 import type { Store } from '#core/db/store.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { CONNECTION_CARDS, type ConnectionCard, markResumed } from './types.ts'
@@ -16,9 +17,10 @@ interface ConnectionResumesOptions {
   resumeTask(card: ConnectionCard): Promise<boolean>
 }
 
-/** Continues the work of every card that has been connected: once, and one card at a time. */
+/** Continues the work of every card that has been connected, once. */
 export class ConnectionResumes {
   readonly #options: ConnectionResumesOptions
+  readonly #resumed = new TurnsUnderWay()
   #subscriptions: (() => void)[] = []
   #stopping = new AbortController()
   #pass: Promise<void> | undefined
@@ -50,6 +52,7 @@ export class ConnectionResumes {
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe()
     this.#stopping.abort()
     await this.#pass?.catch(() => {})
+    await this.#resumed.ended()
   }
 
   #kick(): void {
@@ -66,7 +69,7 @@ export class ConnectionResumes {
       while (this.#dirty && !signal.aborted) {
         this.#dirty = false
         for (const { value: card } of await this.#options.store.scan<ConnectionCard>(CONNECTION_CARDS)) {
-          if (!signal.aborted && isDue(card)) await this.#take(card, signal)
+          if (!signal.aborted && isDue(card)) await this.#resumed.begin((begun) => this.#take(card, signal, begun))
         }
       }
     } finally {
@@ -75,10 +78,10 @@ export class ConnectionResumes {
   }
 
   /** A card that fails doesn't keep the others waiting. */
-  async #take(card: ConnectionCard, signal: AbortSignal): Promise<void> {
+  async #take(card: ConnectionCard, signal: AbortSignal, begun: () => void): Promise<void> {
     const { store, resumeTask } = this.#options
     try {
-      if (!card.taskId) await this.#resumeChat(card, signal)
+      if (!card.taskId) await this.#resumeChat(card, signal, begun)
       else if (await resumeTask(card)) await markResumed(store, card)
     } catch (error) {
       if (signal.aborted) return
@@ -87,7 +90,7 @@ export class ConnectionResumes {
     }
   }
 
-  async #resumeChat({ owner, id, threadId }: ConnectionCard, signal: AbortSignal): Promise<void> {
+  async #resumeChat({ owner, id, threadId }: ConnectionCard, signal: AbortSignal, begun: () => void): Promise<void> {
     const { store, threads, runner, resume } = this.#options
     // A turn that a restart cut off comes first, or its results would never be told. Its end starts another pass.
     if (!threadId || runner.awaitsResume(owner, threadId)) return
@@ -101,6 +104,7 @@ export class ConnectionResumes {
     const claim = async () => {
       signal.throwIfAborted()
       if (!(await markResumed(store, card))) throw new Error('这次连接的原任务已取消或已经恢复。')
+      begun()
     }
     await resume(card, claim, signal)
   }

@@ -1,5 +1,5 @@
 import { EventType } from '@ag-ui/core'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { AppError } from '#core/errors.ts'
 import { DEFAULT_OWNER } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -76,12 +76,15 @@ test('an empty patch, another agent and another owner change nothing', async () 
   expect(threads.getThread(DEFAULT_OWNER, 't')).toMatchObject({ name: 'Hi', archived: false })
 })
 
-test('a thread is deleted only while it is not replying', async () => {
-  const { call, start, runner, contents } = await setUp()
+test('a thread is deleted only while it is not replying, and with it ends what it has handed on', async () => {
+  const stopSent = vi.fn(async () => ({ stopped: 1 }))
+  const { call, start, runner, contents } = await setUp({ classmates: { stopSent, shown: async () => [] } })
   start('More', untilStopped([]))
   expect(await call('DELETE', '/threads/t')).toMatchObject({ status: 409, body: { code: 'OV-THREAD-409' } })
+  expect(stopSent).not.toHaveBeenCalled()
   await runner.stop({ owner: DEFAULT_OWNER, threadId: 't' })
   expect((await call('DELETE', '/threads/t')).body).toEqual({ threadId: 't', deleted: true })
+  expect(stopSent.mock.calls).toEqual([[DEFAULT_OWNER, 't']])
   expect(await contents()).toEqual([])
 })
 

@@ -76,8 +76,9 @@ export function threadRoutes({ threads, runner, classmates, connections }: Threa
       return c.json({ threadId: thread.id, archived: true })
     })
     .delete('/:id', async (c) => {
-      const threadId = c.req.param('id')
-      if (!(await runner.deleteThread(c.var.owner, threadId))) throw new ThreadNotFoundError()
+      const [owner, threadId] = [c.var.owner, c.req.param('id')]
+      if (!(await runner.deleteThread(owner, threadId))) throw new ThreadNotFoundError()
+      await classmates.stopSent(owner, threadId)
       return c.json({ threadId, deleted: true })
     })
     .post('/:id/stop-sent', async (c) => {

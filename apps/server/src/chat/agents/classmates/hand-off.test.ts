@@ -369,6 +369,13 @@ describe('after a kill', () => {
     expect(resumed.inputs).toEqual([])
   })
 
+  test('just after its sender’s thread was deleted it is stopped, and its card withdrawn', async () => {
+    const room = await awaitingReview([])
+    await room.runner.deleteThread(OWNER, PARENT.threadId)
+    expect(await (await restart(room)).outcome()).toEqual(['stopped'])
+    expect(await room.card()).toMatchObject({ status: 'cancelled' })
+  })
+
   test('before the owed turn it waits for that', async () => {
     const room = await classroom([owing()], { worker: false })
     await room.send()

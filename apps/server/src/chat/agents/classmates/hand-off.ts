@@ -41,7 +41,7 @@ export interface HandOffServices {
   recheckMs?: number
 }
 
-/** Long, because approvals are continued one after another: this thread may have to wait for another's turn. */
+/** Long, because a continuation that has failed is tried again only when something else settles. */
 const PATIENCE_MS = 30 * 60_000
 const RECHECK_MS = 15_000
 
@@ -156,8 +156,10 @@ export class HandOff {
 
   /** Waits, starts a turn, or decides how the hand-off ends. */
   async #goOn(): Promise<void> {
-    const { runner, agents } = this.#services
-    const { threadId, agentId } = this.run
+    const { runner, threads, agents } = this.#services
+    const { threadId, agentId, parentThreadId } = this.run
+    // Whoever deletes a thread stops what it has sent, unless a kill comes between.
+    if (!threads.getThread(this.owner, parentThreadId)) return this.#decide({ status: 'stopped' })
     if (runner.activity(threadId).running) return this.#awaitTurn()
 
     const turnsStarted = this.#turnsStarted

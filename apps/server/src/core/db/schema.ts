@@ -229,4 +229,9 @@ export const migrations: readonly Migration[] = [
     'create index if not exists routine_runs_task on routine_runs (task_id)',
     'create index if not exists proactive_age on proactive_messages ((coalesce(announced_at, dropped_at)))',
   ],
+  // 29: actions by the chat that proposed them
+  [
+    `create index if not exists actions_of_chat on records (owner, (data->'chat'->>'threadId'))
+      where kind = 'actions'`,
+  ],
 ]

@@ -30,7 +30,7 @@ interface Setup {
   extras?: true
   /** The tools of the registry that no model gets here. */
   without: string[]
-  /** What the texts name all the same: each for the case that it exists. */
+  /** What the texts name all the same, as they do `present_choices`: each for the case that it exists. */
   ifThere: string[]
 }
 
@@ -39,7 +39,7 @@ const SETUPS: Setup[] = [
     name: 'nothing on',
     config: { computerProvider: 'docker', computerEnabled: false, zovMode: 'off' },
     without: [...GOOGLE, ...WEB, ...ON_MAC, 'use_desktop', 'present_choices'],
-    ifThere: ['present_choices'],
+    ifThere: [],
   },
   {
     name: 'everything on a Mac',
@@ -128,8 +128,8 @@ test.for(SETUPS)('with $name, a model gets its tools and is told of no others', 
   const { chat, handOff, result, task } = await requestsOf(setup)
   const kinds: [Body, ToolEntry, string[]][] = [
     [chat, 'chat', ['send_message']],
-    [handOff, 'chat', ['send_message', 'send_to_agent']],
-    [result, 'chat', []],
+    [handOff, 'chat', ['send_message', 'send_to_agent', 'present_choices']],
+    [result, 'chat', ['present_choices']],
     [task, 'task', []],
   ]
 
@@ -142,7 +142,8 @@ test.for(SETUPS)('with $name, a model gets its tools and is told of no others', 
       ? ['mcp_notes_ping', 'mcp_notes_pong', ...BROWSER_TOOLS.map(({ name }) => `cu_${name}`)]
       : []
     expect(names.toSorted()).toEqual([...due, ...foreign, 'AGUISendStateSnapshot', 'AGUISendStateDelta'].sort())
-    expect(unknownNames(body).filter((name) => !setup.ifThere.includes(name))).toEqual([])
+    const ifThere = [...setup.ifThere, 'present_choices']
+    expect(unknownNames(body).filter((name) => !ifThere.includes(name))).toEqual([])
 
     // A provider refuses the whole request for one tool that it can't take.
     for (const { function: tool } of body.tools ?? []) {

@@ -18,12 +18,14 @@ import type { FoldingHistory } from '../../history/compress.ts'
 import { type ChatMessage, estimateTokens } from '../../messages/types.ts'
 import { LocalZovAdapter } from '../../zov/adapters.ts'
 import { ZovService } from '../../zov/service.ts'
-import type { RunInput } from '../agent.ts'
+import type { ForwardedProps, RunInput } from '../agent.ts'
 import type { ToolFamilies } from './tools/families.ts'
 
 const { chat: texts, desktop: desktopTexts } = zhCN
 const STATE_TOOLS = ['AGUISendStateSnapshot', 'AGUISendStateDelta']
 const COMMAND = { kind: 'computer.command', data: { command: 'mas purchase 1', cwd: '/', reason: 'pays' } } as const
+
+const RESULT: ForwardedProps = { trigger: 'result', taskIds: ['task-1'] }
 
 const opening = `${renderRoster(defaultAgentProfile())}\n\n${texts.dataRule}\n\n`
 const family = (name: string) => ({ tools: () => [tool(name)], prompt: () => `<${name}>` })
@@ -95,6 +97,8 @@ describe('tools and system prompt', () => {
     ['search is off', { webSearchEnabled: false }, {}, ['search_web'], [texts.search]],
     ['only the desktop browses', { workerToken: undefined }, {}, ['browse_web'], [texts.browse, texts.noBrowse]],
     ['the work was handed on', {}, { threadId: 'handed' }, ['send_to_agent'], [texts.dispatch, '<roster>']],
+    ['nobody could answer a panel', {}, { threadId: 'handed' }, ['present_choices'], [texts.choicesFixed]],
+    ['a result is brought', {}, { forwardedProps: RESULT }, ['present_choices'], [texts.choicesFixed]],
   ])('leave out what has no use when %s', async (_, config, input, tools, pieces) => {
     const chat = await chatWith(['ok'], everything(config))
     expect((await chat.turn(input)).said).toBe('ok')
@@ -105,9 +109,30 @@ describe('tools and system prompt', () => {
 
   it('let a result turn speak through send_message alone', async () => {
     const chat = await chatWith(['ok'], everything())
-    await chat.turn({ forwardedProps: { trigger: 'result', taskIds: ['task-1'] } })
+    await chat.turn({ forwardedProps: RESULT })
     expect(chat.sent().tools).toContain('send_message')
     expect(chat.sent().system).toContain(desktopTexts.instructions + texts.search)
+  })
+
+  const notice = { ...user('A result'), metadata: { kind: 'system' } } as const
+  it.each([
+    ['not after ten results in a row', 10, {}, notice, false],
+    ['after fewer', 9, {}, notice, true],
+    ['when the user has spoken between them', 10, { 8: { trigger: 'user' } }, notice, true],
+    ['when a routine has brought something between them', 10, { 8: { taskIds: ['routine'] } }, notice, true],
+    ['when the user speaks now', 10, {}, user('Go on'), true],
+  ])('let an agent hand work on %s', async (_, count, others, message, mayHandOn) => {
+    const chat = await chatWith(['ok'], everything())
+    await chat.store.put(OWNER, 'tasks', { id: 'routine', routineId: 'daily' })
+    const turns = Array.from({ length: count }, (_, at) => ({ id: `${at}`, startedAt: `2026-01-01T00:00:0${at}Z` }))
+    for (const [at, turn] of turns.entries()) {
+      const result = { threadId: THREAD, trigger: 'result', taskIds: [`task-${at}`] }
+      await chat.store.put(OWNER, 'thread-turns', { ...result, ...turn, ...Object(others)[at] })
+    }
+    await chat.turn({ messages: [message], forwardedProps: message === notice ? RESULT : {} })
+    const sent = JSON.stringify(chat.sent())
+    const signs = ['"delegate_task"', '"send_to_agent"', texts.dispatch, '<roster>']
+    expect(signs.map((sign) => sent.includes(sign))).toEqual(signs.map(() => mayHandOn))
   })
 })
 

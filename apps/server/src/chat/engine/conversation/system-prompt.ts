@@ -14,7 +14,7 @@ export function systemPrompt(profile: AgentProfile, { tools, prompts }: ToolOffe
   const pieces = [
     chat.base,
     offers('search_mail') && chat.mail + chat.calendar,
-    choiceMode && choiceInstructions(choiceMode, offers('browse_web')),
+    choiceMode && offers('present_choices') && choiceInstructions(choiceMode, offers('browse_web')),
     offers('browse_web') ? chat.browse : !offers('cu_browser_open') && chat.noBrowse,
     chat.channels,
     offers('prepare_email') && chat.mailChannel,

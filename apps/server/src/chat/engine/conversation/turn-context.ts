@@ -9,12 +9,12 @@ import type { ChatMessage } from '../../messages/types.ts'
 import { orElse } from './or-else.ts'
 import type { ConversationServices } from './services.ts'
 import { handOffsOf } from './tools/agents.ts'
-import type { Turn } from './turn.ts'
+import type { ToolTurn, Turn } from './turn.ts'
 
 /** Fails only when the tasks can't be read: the model might then take up again what the user has stopped. */
 export async function turnContext(
   { store, classmates, families }: Pick<ConversationServices, 'store' | 'classmates' | 'families'>,
-  turn: Turn,
+  turn: ToolTurn,
   items: readonly Context[],
 ): Promise<string> {
   const { owner, threadId, agentId } = turn

@@ -19,11 +19,15 @@ export interface Turn {
   key: string
   /** Aborted at every end: with the reason "complete" when the turn has finished, else "cancelled". */
   signal: AbortSignal
+  /** The memories that were forgotten in it. */
+  forgotten: Set<string>
 }
 
 /** A turn as its tools see it. */
 export interface ToolTurn extends Turn, ToolContext {
   threadId: string
+  /** Whether it may give new work to classmates and to the background. */
+  handsOn: boolean
   /** Says that a card waits for the user. The turn then ends after this step, and owes no result. */
   onWaiting(): void
 }
@@ -44,6 +48,7 @@ export function turnOf(owner: string, profile: AgentProfile, input: RunInput, si
     userText: userTextOf(input),
     key,
     signal,
+    forgotten: new Set(),
   }
 }
 

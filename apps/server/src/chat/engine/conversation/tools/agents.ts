@@ -1,9 +1,11 @@
 /** The agent and its classmates: taking a new name, and handing work on. */
 import { z } from 'zod'
+import type { Store } from '#core/db/store.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type AgentProfile, agentInputSchema } from '../../../agents/profile.ts'
+import { type Trigger, TURNS } from '../../../threads/types.ts'
 import { defineTool, type ToolDefinition } from '../../tool.ts'
-import { requestKey, type Turn } from '../turn.ts'
+import { requestKey, type ToolTurn, type Turn } from '../turn.ts'
 
 export interface AgentDirectory {
   list(owner: string): Promise<AgentProfile[]>
@@ -38,8 +40,35 @@ export function updateProfile(agents: Pick<AgentDirectory, 'update'>, { owner, a
 }
 
 /** The classmates that a turn may hand work to. Work that was itself handed on goes no further. */
-export function handOffsOf(classmates: HandOffs, { threadId }: Turn): HandOffs | undefined {
-  return classmates.isSent(threadId) ? undefined : classmates
+export function handOffsOf(classmates: HandOffs, { threadId, handsOn }: ToolTurn): HandOffs | undefined {
+  return handsOn && !classmates.isSent(threadId) ? classmates : undefined
+}
+
+/** So many turns may bring back what was handed on, one after another, and hand on more. */
+const MAX_ROUNDS = 10
+/** Turns of other kinds may lie between. */
+const TURNS_LOOKED_AT = 5 * MAX_ROUNDS
+
+/**
+ * Each result wakes the agent that has handed the work on, so two could pass it to and fro without end. False once that
+ * has gone on for a while with no word of the user, and nothing new from a routine, a check-in or a monitor.
+ */
+export async function mayHandOn(store: Pick<Store, 'query'>, { owner, threadId }: Turn): Promise<boolean> {
+  const { rows: newestFirst } = await store.query<{ trigger: Trigger; beginsAnew: boolean }>(
+    `select trigger, trigger = 'user' or exists (
+       select from jsonb_array_elements_text("taskIds") told
+         join records task on (task.owner, task.kind, task.id) = ($1, 'tasks', told)
+       where task.data->>'routineId' is not null or task.data->>'kind' = 'monitor') as "beginsAnew"
+     from (
+       select data->>'trigger' as trigger, data->'taskIds' as "taskIds", data->>'startedAt' collate "C" as started
+       from records where owner = $1 and kind = '${TURNS}' and data->>'threadId' = $2
+       order by started desc limit ${TURNS_LOOKED_AT}) turns
+     order by started desc`,
+    [owner, threadId],
+  )
+  const beginning = newestFirst.findIndex(({ beginsAnew }) => beginsAnew)
+  const since = beginning < 0 ? newestFirst : newestFirst.slice(0, beginning)
+  return since.filter(({ trigger }) => trigger === 'result').length < MAX_ROUNDS
 }
 
 export function sendToAgent(classmates: Pick<HandOffs, 'steer' | 'dispatch'>, turn: Turn): ToolDefinition {

@@ -35,13 +35,15 @@ export async function chatTools(
   const search = models.search || config.webSearchEnabled ? services.search : undefined
   const browser = config.workerUrl && config.workerToken ? services.browser : undefined
   const handOffs = handOffsOf(services.classmates(), turn)
+  // In a hidden thread nobody could answer a panel, and a result turn shows none.
+  const panels = services.classmates().isSent(threadId) || wakeResults(props) ? undefined : choices
   const userMessage = turn.userText.trim() || undefined
   const desktop = leaseDesktop(families.desktop, turn, props)
 
   const listing = Promise.all([
     cancelPendingAction(actions, turn),
     toolsOf(families.computer, turn),
-    choices && presentChoicesTool(choices, { owner, threadId, runId, signal, userMessage }),
+    panels && presentChoicesTool(panels, { owner, threadId, runId, signal, userMessage }),
     workspace && [
       readCalendar(workspace, turn),
       searchMail(workspace, turn),
@@ -55,7 +57,7 @@ export async function chatTools(
     saveArtifact(background, turn),
     search && searchWeb(search, models, turn),
     browser && browseWeb(browser, choices, turn),
-    delegateTask(background, turn, { documents: workspace !== undefined }),
+    turn.handsOn ? delegateTask(background, turn, { documents: workspace !== undefined }) : undefined,
     agentStatus(background, agents, turn),
     updateProfile(agents, turn),
     createGoal(background, turn),

@@ -57,7 +57,7 @@ export interface ActionOrigin {
   chat?: ChatOrigin
 }
 
-type Change = Partial<Pick<ActionRecord, 'status' | 'result' | 'error' | 'chat'>>
+type Change = Partial<Pick<ActionRecord, 'status' | 'result' | 'error' | 'chat' | 'declined'>>
 
 const REVIEW_TIME_MS = 30 * 60_000
 const WITHDRAWN = '这项审批已撤回，不会执行。'
@@ -95,7 +95,8 @@ export class ActionService {
 
   /**
    * Takes the user's decision. An approval answers once the action has run; a failed run is in the record. One that
-   * can't begin just now fails with 409, and the action awaits review again.
+   * can't begin just now fails with 409, and the action awaits review again. So does a decision that comes too late,
+   * which leaves the action expired; a denial is noted on it.
    */
   async decide(owner: string, id: string, hash: string, decision: 'approve' | 'deny'): Promise<ActionRecord> {
     const action = await this.#require(owner, id)
@@ -105,7 +106,7 @@ export class ActionService {
       throw new AppError(zhCN.server.resumeTaskFirst, 409)
     }
     if (actionExpired(action, this.#now())) {
-      if (await this.#expire(owner, action)) throw new AppError(zhCN.server.reviewExpired, 409)
+      if (await this.#expire(owner, action, decision)) throw new AppError(zhCN.server.reviewExpired, 409)
       return this.#require(owner, id)
     }
     return decision === 'approve' ? this.#approve(owner, action) : this.#deny(owner, action)
@@ -139,9 +140,9 @@ export class ActionService {
   async chatActions(owner: string, threadId: string): Promise<ActionRecord[]> {
     const { rows } = await this.#store.query<{ data: ActionRecord }>(
       `select data from records
-       where owner = $1 and kind = $2 and data->'chat'->>'threadId' = $3 and data->>'taskId' is null
+       where owner = $1 and kind = '${ACTIONS}' and data->'chat'->>'threadId' = $2 and data->>'taskId' is null
        order by updated_at desc, id collate "C"`,
-      [owner, ACTIONS, threadId],
+      [owner, threadId],
     )
     return rows.map(({ data }) => (actionExpired(data, this.#now()) ? { ...data, status: 'expired' } : data))
   }
@@ -263,8 +264,10 @@ export class ActionService {
   }
 
   /** Writes no activity and sends no event: every reader sees an expiry by the clock. */
-  async #expire(owner: string, { id, hash, expiresAt }: ActionRecord): Promise<ActionRecord | undefined> {
-    const expired = await this.#swap(owner, id, { status: 'awaiting_review', hash, expiresAt }, { status: 'expired' })
+  async #expire(owner: string, { id, hash, expiresAt }: ActionRecord, late?: 'approve' | 'deny') {
+    const inReview = { status: 'awaiting_review', hash, expiresAt }
+    const change: Change = { status: 'expired', ...(late === 'deny' && { declined: true }) }
+    const expired = await this.#swap(owner, id, inReview, change)
     if (expired) await this.#options.settled(owner, expired)
     return expired
   }

@@ -29,6 +29,8 @@ export type ActionRecord = Proposal & {
   hash: string
   createdAt: string
   expiresAt: string
+  /** Expired, and then refused by the user all the same. */
+  declined?: true
   result?: string
   error?: string
   /** How the turn went that continued the chat. */

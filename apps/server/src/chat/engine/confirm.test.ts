@@ -39,6 +39,28 @@ describe('confirming', () => {
     ])
   })
 
+  const later = { chat: { ...chat, runId: 'later' } }
+  test.each([
+    ['gets another card in a later turn', 'approve', later, 'awaiting_review'],
+    ['that nobody has clicked gets another card in a later turn', undefined, later, 'awaiting_review'],
+    ['gets none once the user has refused it', 'deny', later, 'expired'],
+    ['gets none in its own turn', 'approve', {}, 'expired'],
+    ['gets none in a hand-off', 'approve', { ...later, sent: true }, 'expired'],
+  ] as const)('what has expired %s', async (_what, lateClick, context, status) => {
+    const { services, actions } = setUp()
+    const ask = (change: object = {}) =>
+      confirmAction(services, owner, { agentId: 'writer', chat, ...change })(commandProposal, 'key')
+    const first = await ask()
+    await store.put(owner, ACTIONS, { id: first.id, expiresAt: new Date().toISOString() })
+    if (lateClick) await expect(actions.decide(owner, first.id, first.hash, lateClick)).rejects.toThrow()
+
+    const next = await ask(context)
+    expect([next.status, next.id === first.id]).toEqual([status, status === 'expired'])
+    expect(await ask(context)).toEqual(next)
+    // The turn that has the new card needs no other for the old one's sake.
+    expect(Boolean((await stored(first))?.chat?.continuedAt)).toBe(status === 'awaiting_review')
+  })
+
   test('a Codex turn waits for the outcome, which then starts no second turn', async () => {
     const { services, turn, approve } = setUp()
     const confirm = confirmAction(services, owner, { agentId: 'writer', chat }, turn.signal)

@@ -26,6 +26,8 @@ export interface ConfirmServices extends WaitServices {
 interface ChatConfirmContext {
   agentId: string
   chat: ChatOrigin
+  /** The thread holds a hand-off. */
+  sent?: boolean
 }
 
 interface TaskConfirmContext {
@@ -45,17 +47,17 @@ export const nativeToolCall = new AsyncLocalStorage<(action: ActionRecord) => vo
 export function confirmAction(
   services: ConfirmServices,
   owner: string,
-  { agentId, chat }: ChatConfirmContext,
+  context: ChatConfirmContext,
   signal?: AbortSignal,
 ): Confirm {
   return async (proposal, key) => {
-    const action = await services.actions.propose(owner, proposal, { key, agentId, chat })
+    const action = await currentCard(services, owner, proposal, key, context)
     if (action.status === 'awaiting_review') {
       const notice = {
         title: zhCN.tasks.readyForReview,
         body: action.summary.what,
         key: `review:${action.id}`,
-        agentId,
+        agentId: context.agentId,
       }
       await services.notify(owner, notice)
     }
@@ -64,6 +66,26 @@ export function confirmAction(
     nativeToolCall.getStore()?.(action)
     return waitForAction(services, owner, action, signal)
   }
+}
+
+/**
+ * The action of that key. One that has expired unanswered is followed by another, whose key is its id. Not within one
+ * turn, nor in a hand-off, which goes on at each expiry: there cards would follow one another with nobody to see them.
+ */
+async function currentCard(
+  services: WaitServices,
+  owner: string,
+  proposal: ProposalInput,
+  key: string,
+  context: ChatConfirmContext,
+): Promise<ActionRecord> {
+  const { agentId, chat, sent } = context
+  const known = await services.actions.propose(owner, proposal, { key, agentId, chat })
+  if (sent || known.chat?.runId === chat.runId) return known
+  const action = await services.actions.expireIfDue(owner, known.id)
+  if (action.status !== 'expired' || action.declined) return action
+  await markContinued(services.store, owner, action)
+  return currentCard(services, owner, proposal, action.id, context)
 }
 
 /** The confirm operation of one run of a task. It never waits: the run ends, and a later one finds the outcome. */

@@ -28,6 +28,8 @@ const MAX_OUTCOME_LENGTH = 2000
 const MAX_ENTRY_LENGTH = 4000
 const SCREENSHOT_SAVED = '最终画面已保存，由系统回传；请直接给完整答复，不要重复截图或重新操作任务。'
 const SCREENSHOT_MISSING = '最终截图不可用，请如实说明；不要用其他页面或全屏画面代替。'
+const ANSWER_ON_CARD =
+  '只有用户在这件事的工作卡上填写的回答才会送到后台；在对话里说的送不到，你也转交不了。请用户到工作卡上回答，不要自己另做一遍。'
 
 /** For a task that has ended, or that waits for the user. */
 export function outcomeText({ title, status, routineId, result, error, question }: Task): string {
@@ -71,7 +73,7 @@ function entryOf(row: QueuedResult): object {
     ...(isQuiet(task) && { origin, routinePrompt }),
     result: result && cut(result, MAX_ENTRY_LENGTH),
     completionScreenshot: screenshotOf(task),
-    question: question || undefined,
+    ...(question && { question, questionNote: ANSWER_ON_CARD }),
     ...(status === 'failed' && failureOf(task)),
   }
 }

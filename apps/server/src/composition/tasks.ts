@@ -9,7 +9,7 @@ import { Ideas } from '#background/ideas/ideas.ts'
 import { toAgentMemory } from '#background/memory/types.ts'
 import { monitorRunner } from '#background/monitors/check.ts'
 import { Monitors } from '#background/monitors/monitors.ts'
-import { monitorIdOf } from '#background/monitors/types.ts'
+import { monitorIdOf, SAMPLE_PAGE } from '#background/monitors/types.ts'
 import { Notifications } from '#background/notifications/notifications.ts'
 import { learner } from '#background/outcomes/lessons.ts'
 import { Outcomes } from '#background/outcomes/outcomes.ts'
@@ -32,7 +32,9 @@ import { complete } from '#chat/engine/model-loop/index.ts'
 import { connectionCardDelivery } from '#chat/turns/connection-turns.ts'
 import type { BrowserSession } from '#computer/browser-worker/session.ts'
 import { modelSearch } from '#computer/search/model-search.ts'
+import { AppError } from '#core/errors.ts'
 import { backgroundFailure } from '#core/log/index.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { AroundTasks } from './background.ts'
 import type { Chat } from './chat.ts'
 import type { Computer } from './computer.ts'
@@ -148,14 +150,19 @@ function runners(built: BeforeTasks, notifications: Notifications, later: Later)
 
 /** What the chat's tools hand over, and look at. */
 export function backgroundWork(built: Core & Chat & TaskServices): BackgroundWork {
-  const { store, agents, tasks, goals, monitors, overview } = built
+  const { config, store, agents, tasks, goals, monitors, overview } = built
   return {
     createTask: (owner, task, origin) => tasks.create(owner, task, origin),
     createGoal: (owner, goal, origin) => goals.create(owner, goal, origin),
-    createMonitor: (owner, monitor, origin) => monitors.create(owner, monitor, origin),
+    async createMonitor(owner, monitor, origin) {
+      const readable = monitor.url === SAMPLE_PAGE.url || (config.workerUrl && config.workerToken)
+      // The agent would promise to watch, and each check would fail.
+      if (!readable) throw new AppError(zhCN.computerErrors.browserUnconfigured, 503)
+      return monitors.create(owner, monitor, origin)
+    },
     artifact: (owner, artifact, origin) => saveResult(store, owner, artifact, origin),
     agentFor: (owner, agentId) => agentFor(agents, owner, agentId),
-    snapshot: (owner, agentId) => overview.snapshot(owner, agentId),
+    snapshot: (owner, agentId) => overview.report(owner, agentId),
     activity: (owner, agentId) => overview.activity(owner, agentId),
   }
 }

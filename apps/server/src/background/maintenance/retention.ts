@@ -20,7 +20,8 @@ const PRUNINGS: readonly [keyof typeof retentionDays, string][] = [
   ['routines', `delete from routine_runs where (owner, routine_id) in (select owner, id from ${OLD_SINGLE_RUNS})`],
   ['routines', `delete from ${OLD_SINGLE_RUNS}`],
   ['proactive', 'delete from proactive_messages where coalesce(announced_at, dropped_at) < $1'],
-  ['webhookEvents', 'delete from routine_events where received_at < $1'],
+  ['webhookEvents', 'delete from routine_events where received_at < $1 and consumed_at is not null'],
+  ['waitingWebhookEvents', 'delete from routine_events where received_at < $1'],
 ]
 
 /** All or nothing. Tasks, goals, monitors, ideas and notifications are kept for good. */

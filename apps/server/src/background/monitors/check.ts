@@ -1,6 +1,7 @@
 /** One run of a monitor's task: read the page, compare it with the last time, and plan the next check. */
 import type { ServerConfig } from '#core/config.ts'
 import type { Store } from '#core/db/store.ts'
+import { AppError } from '#core/errors.ts'
 import { redactText } from '#core/log/index.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { head } from '#core/util/text.ts'
@@ -45,7 +46,10 @@ const MAX_FAILURES = 5
 const MAX_RETRY_MINUTES = 60
 const texts = zhCN.tasks
 
-/** A check that fails never fails the task: it is tried again, later each time, until the monitor pauses. */
+/**
+ * A check that fails never fails the task: it is tried again, later each time, until the monitor pauses. While there is
+ * no browser worker to read any page, none does.
+ */
 export function monitorRunner(services: CheckServices): TaskRunner {
   return async (owner, task, context) => {
     // This run replaces the last one's notice, which a kill may have kept from the user.
@@ -153,17 +157,19 @@ async function backOff(
   const { state } = task
   const failures = (state.failures ?? 0) + 1
   const failureStreak = (state.failureStreak ?? 0) + (failures === 1 ? 1 : 0)
-  const pauses = failures >= MAX_FAILURES
+  const unreachable = cause instanceof AppError && cause.status === 503
+  const pauses = failures >= MAX_FAILURES && !unreachable
   const error = cause instanceof Error ? redactText(cause.message) : texts.checkFailed
   const nextCheckAt = inMinutes(Math.min(MAX_RETRY_MINUTES, 2 ** failures))
 
   await context.guard()
   const itsOwn = { status: 'active', taskId: task.id }
   await store.compareAndSwap<Monitor>(owner, MONITORS, monitorIdOf(task), itsOwn, { error, nextCheckAt })
-  await context.event('error', pauses ? texts.watchPaused : texts.retryScheduled, error)
+  const outcome = pauses ? texts.watchPaused : texts.retryScheduled
+  await context.event('error', outcome, error)
 
   const key = `watch-error:${task.id}:${failureStreak}:${pauses ? 'paused' : 'retry'}`
-  const notice = { title: texts.watchNeedsAttention, body: error, key }
+  const notice = { title: texts.watchNeedsAttention, body: `「${task.title}」${outcome}：${error}`, key }
   return {
     status: pauses ? 'paused' : 'scheduled',
     error,

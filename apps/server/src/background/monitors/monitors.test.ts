@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { AppError } from '#core/errors.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { backgroundBench, owner } from '../../../test/background.ts'
 import { matchesPrice } from './check.ts'
@@ -79,12 +80,21 @@ test('failing checks come later each time, until the monitor pauses; resuming be
   }
   expect(waits).toEqual([2, 4, 8, 16, 32])
   expect(await monitor()).toMatchObject({ status: 'paused', error: 'network down' })
-  expect(await alerts()).toEqual(['network down', 'network down'])
+  const told = (outcome: string) => `「位子」${outcome}：network down`
+  expect(await alerts()).toEqual([told(texts.retryScheduled), told(texts.watchPaused)])
 
   expect(await bench.post(`/tasks/${task.id}/control`, { action: 'resume' })).toMatchObject({ status: 'queued' })
   expect(await monitor()).toMatchObject({ status: 'active', error: null })
   expect(await check()).toMatchObject({ status: 'scheduled', state: { failures: 1, failureStreak: 2 } })
   expect(await alerts()).toHaveLength(3)
+})
+
+test('a monitor waits for a browser worker that can’t be reached', async () => {
+  const { bench, check, monitor, alerts } = await watching({ url: 'https://shop.example/' })
+  vi.spyOn(bench.browser, 'observe').mockRejectedValue(new AppError('没有浏览器服务', 503))
+  for (let count = 0; count < 7; count++) await check()
+  expect(await monitor()).toMatchObject({ status: 'active', error: '没有浏览器服务' })
+  expect(await alerts()).toHaveLength(1)
 })
 
 test('a pause during a check stores nothing of it, and a stop is final', async () => {
@@ -118,13 +128,17 @@ test('a creation that was cut off is completed by maintenance, or by the same re
 })
 
 test('what cannot be watched', async () => {
-  const { call, config } = await backgroundBench()
+  const { call } = await backgroundBench()
   const refusal = async (body: object) => (await call('POST', '/monitors', { title: 't', url, ...body })).body.error
   expect(await refusal({ url: 'ftp://shop.example/' })).toBe(texts.publicHttpOnly)
   expect(await refusal({ url: 'https://me@shop.example/' })).toBe(texts.publicHttpOnly)
   expect(await refusal({ url: 'sample://other' })).toBe(texts.unknownSample)
   expect(await refusal({ condition: 'price_below', value: 'cheap' })).toBe('Enter a positive price')
-  config.mode = 'live'
-  expect(await refusal({})).toBe(texts.sampleUnavailable)
+})
+
+test('there is no sample page outside the sample workspace', async () => {
+  const { call } = await backgroundBench({ config: { mode: 'live', accessKey: 'the-access-key-of-this-test' } })
+  const refused = { status: 422, body: { error: texts.sampleUnavailable } }
+  expect(await call('POST', '/monitors', { title: 't', url })).toMatchObject(refused)
   expect(await call('POST', '/sample-page')).toMatchObject({ status: 404, body: { error: texts.pageNotFound } })
 })

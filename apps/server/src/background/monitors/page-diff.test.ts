@@ -10,6 +10,7 @@ test('a page has each line once, and only so many', () => {
 
 test.each([
   [['posted 3 minutes ago', 'vor 2 Stunden'], ['vor einer Stunde', 'posted an hour ago'], {}],
+  [['张三 3分钟前', '刚刚', '两个小时前 发布', '3 個月前'], ['张三 12分钟前', '1小时前', '三天之前 发布', '剛剛'], {}],
   [['Price $1,200.50', '2 tables'], ['Price $999', '1 Table'], { updated: ['Price $999', '1 Table'] }],
   [['room 1', 'gone'], ['room 2', 'room 3'], { updated: ['room 2'], added: ['room 3'], removed: ['gone'] }],
   [['room 1', 'room 2'], ['room 2'], { removed: ['room 1'] }],

@@ -16,6 +16,8 @@ const MAX_SHOWN_LENGTH = 160
 
 const RELATIVE_TIMES = [
   /\b(?:\d+|an?|one)\s+(?:sec|second|min|minute|hour|hr|day|week|month|year)s?\s+ago\b/gi,
+  /(?:\d+|[一二两兩三四五六七八九十几幾半]+)\s*[个個]?(?:[秒分][钟鐘]?|[时時]|小[时時]|[天日周週月年]|星期|礼拜|禮拜)(?:之|以)?前/g,
+  /[刚剛][刚剛才]/g,
   /\bvor\s+(?:\d+|eine[rm]?)\s+(?:sekunde|minute|stunde|tag|woche|monat|jahr)(?:e|en|n)?\b/gi,
 ]
 

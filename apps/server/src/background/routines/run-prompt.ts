@@ -1,5 +1,6 @@
 /** What the task of a routine's run is asked: the routine's own words, how it came to run, and what came of the last time. */
 import { head } from '#core/util/text.ts'
+import { dateAndTime } from '#i18n/zh-CN/chat.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Routine, WebhookEvent } from './types.ts'
 
@@ -34,11 +35,11 @@ export function runPrompt(routine: Routine, previous: PreviousRun | undefined, r
   return { prompt: withBlocks(blocks), carried: requests.slice(0, blocks.length) }
 }
 
-function noteOf({ trigger, cron, tz }: Routine, hasRequests: boolean): string {
+function noteOf({ trigger, cron, runAt, tz }: Routine, hasRequests: boolean): string {
   if (trigger === 'webhook') return hasRequests ? texts.webhookRun : texts.webhookRunByHand
   const schedule = cron
     ? `这是墨萤定时任务的一次运行，重复规则：${cron}，时区：${tz}。这次做完之后，它还会照常按时运行，`
-    : `这是墨萤定时任务的一次运行，它只跑这一次，时区：${tz}。时间已经到了，`
+    : `这是墨萤定时任务的一次运行，它只跑这一次，${runAt ? `定在 ${dateAndTime(runAt, tz)}，` : ''}时区：${tz}。时间已经到了；晚了就照实说，`
   return [
     schedule,
     '不要再建别的提醒或定时任务。',

@@ -1,8 +1,8 @@
 import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { AppError } from '#core/errors.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { type Bench, backgroundBench, finishing, owner } from '../../../test/background.ts'
+import { asking, type Bench, backgroundBench, finishing, owner } from '../../../test/background.ts'
 import type { Task } from '../tasks/types.ts'
 
 const MINUTE = 60_000
@@ -68,6 +68,36 @@ describe('on time', () => {
     expect(await runs()).toMatchObject([{ status: 'failed', error: body }])
     expect(await bench.notified()).toMatchObject([{ title: '定时任务「简报」没能开始', body }])
     expect(bench.heard('routine.fired')).toMatchObject([{ taskId: null }])
+  })
+
+  test('a run that waits for the user holds up the next ones, and says so once a day', async () => {
+    const { bench, runs } = await withRoutine({ cron: '*/10 * * * *' }, [asking('杭州还是成都？')])
+    const noon = new Date(2030, 0, 1, 12)
+    const later = (minutes: number) => new Date(noon.getTime() + minutes * MINUTE)
+    await bench.routineRuns.fireDue(noon)
+    await bench.worker.tick()
+    const waiting = { title: '「简报」还在等你', body: '杭州还是成都？' }
+    for (const minutes of [10, 20, 24 * 60]) await bench.routineRuns.fireDue(later(minutes))
+    expect((await runs()).map(({ error }) => error).slice(1)).toEqual(Array(3).fill('跳过：上次还没做完'))
+    expect((await bench.notified()).filter(({ title }) => title === waiting.title)).toMatchObject([waiting, waiting])
+  })
+
+  test('a clock that was ahead leaves no routine silent', async () => {
+    const { bench, tasks } = await withRoutine({ cron: '*/10 * * * *' }, [finishing('吃药')])
+    await bench.routineRuns.fireDue(inMinutes(365 * 24 * 60))
+    await bench.worker.tick()
+    await bench.routineRuns.fireDue()
+    // The first of these times has had its run, a year too early.
+    for (const minutes of [10, 20]) await bench.routineRuns.fireDue(inMinutes(minutes))
+    expect(await tasks()).toHaveLength(2)
+  })
+
+  test('a late reminder knows when it was due', async () => {
+    vi.setSystemTime('2030-05-01T07:00:00Z')
+    onTestFinished(() => void vi.useRealTimers())
+    const { bench, tasks } = await withRoutine({ at: '2030-05-01T15:10', tz: 'Asia/Shanghai' })
+    await bench.routineRuns.fireDue(new Date('2030-05-03T08:00:00Z'))
+    expect((await tasks())[0]?.prompt).toContain('定在 2030年5月1日星期三 15:10')
   })
 
   test('a schedule that has no next time switches its routine off', async () => {

@@ -50,6 +50,7 @@ export class RoutineRuns {
   /** The next time is counted from now, so whatever was missed while the server was down fires once. */
   async fireDue(now = new Date()): Promise<void> {
     await this.#ensureCheckIns(now)
+    await this.#bringForward(now)
     for (const routine of await this.#options.routines.due(now)) {
       const scheduledFor = routine.nextRunAt ?? now
       if (routine.id === CHECK_IN_ROUTINE) await this.#fireCheckIn(routine, scheduledFor, now)
@@ -95,6 +96,14 @@ export class RoutineRuns {
     )
   }
 
+  /** A clock that was ahead has left schedules as far in the future. The tasks' keys keep a time from running twice. */
+  async #bringForward(now: Date): Promise<void> {
+    for (const routine of await this.#options.routines.later(now)) {
+      const next = nextOf(routine, now)
+      if (next && routine.nextRunAt && next < routine.nextRunAt) await this.#options.routines.reschedule(routine, next)
+    }
+  }
+
   /** One that was missed during the night isn't made up for. */
   async #fireCheckIn(routine: Routine, scheduledFor: Date, now: Date): Promise<void> {
     // Not in the row's zone: the hours below are the machine's, and the machine may have moved.
@@ -117,11 +126,12 @@ export class RoutineRuns {
     }
 
     const key = `routine:${routine.id}:${occasion}`
-    const skips = next && (await this.#openTasks(routine)).some(({ id }) => id !== taskIdOf(key))
+    const earlier = next ? (await this.#openTasks(routine)).filter(({ id }) => id !== taskIdOf(key)) : []
+    const skips = earlier.length > 0
     const start = skips ? { error: SKIPPED } : await this.#tryToStart('routine task', routine, key)
     if (!(await routines.advance(routine, next, now))) return
     await this.#record(routine, scheduledFor, start)
-    if (skips) return
+    if (skips) return this.#remind(routine, earlier, now)
     this.#announce(routine, start.task)
     if (start.error) await this.#notifyFailure(routine, occasion, start.error)
   }
@@ -132,7 +142,8 @@ export class RoutineRuns {
     const [first] = requests
     const routine = first && (await unlessNotFound(routines.get(owner, routineId)))
     if (!first || routine?.trigger !== 'webhook' || !routine.enabled) return
-    if ((await this.#openTasks(routine)).length > 0) return
+    const open = await this.#openTasks(routine)
+    if (open.length > 0) return this.#remind(routine, open, new Date())
 
     const key = `routine-webhook:${routineId}:${first.id}`
     const start = await this.#tryToStart('webhook routine task', routine, key, requests)
@@ -205,6 +216,20 @@ export class RoutineRuns {
     this.#options.events.publish(owner, 'routine.fired', { routineId, name, taskId: task?.id ?? null, agentId })
   }
 
+  /** A run that waits for the user holds up all that follow it. They hear of that once a day. */
+  async #remind({ owner, id, name }: Routine, open: readonly Task[], now: Date): Promise<void> {
+    const waiting = open.find(isWaiting)
+    if (!waiting) return
+    const body = waiting.question ?? zhCN.routines.holdsUp
+    const key = `routine-waiting:${id}:${localDay(now)}`
+    await this.#options.notifications.notify(owner, {
+      title: zhCN.routines.stillWaiting(name),
+      body,
+      taskId: waiting.id,
+      key,
+    })
+  }
+
   #notifyFailure({ owner, id, name }: Routine, occasion: string, body: string): Promise<void> {
     const notice = { title: zhCN.routines.failedTitle(name), body, key: `routine-failed:${id}:${occasion}` }
     return this.#options.notifications.notify(owner, notice)
@@ -214,6 +239,17 @@ export class RoutineRuns {
 /** None after a single run, which the user or an agent can also make of the check-in. */
 function runAfter({ runAt, cron }: Routine, tz: string, now: Date): Date | null {
   return runAt ? null : nextRun(cron, tz, now)
+}
+
+/** None for a schedule that never comes, or can't be read any more: it is dealt with when it is due. */
+function nextOf({ id, cron, tz }: Routine, now: Date): Date | undefined {
+  try {
+    // The check-in is the machine's, wherever that has moved.
+    return nextRun(cron, id === CHECK_IN_ROUTINE ? localTimeZone() : tz, now)
+  } catch (error) {
+    if (error instanceof RoutineRefusedError) return undefined
+    throw error
+  }
 }
 
 function checkInKey(now: Date): string {

@@ -125,6 +125,20 @@ export class Routines {
     return select(this.#store.query, condition, [now])
   }
 
+  /** Those that repeat and fire only later. */
+  async later(now: Date): Promise<Routine[]> {
+    return select(this.#store.query, `enabled and cron <> '' and next_run_at > $1`, [now])
+  }
+
+  /** Unless the routine has been changed or has fired meanwhile. */
+  async reschedule({ owner, id, nextRunAt }: Routine, next: Date): Promise<void> {
+    await this.#store.query(
+      `update routines set next_run_at = $4
+       where owner = $1 and id = $2 and enabled and date_trunc('milliseconds', next_run_at) = $3`,
+      [owner, id, nextRunAt, next],
+    )
+  }
+
   /** True for exactly one of the callers that saw the routine due. Without a next run it is disabled. */
   async advance(routine: Routine, next: Date | null, at: Date): Promise<boolean> {
     const { rows } = await this.#store.query(

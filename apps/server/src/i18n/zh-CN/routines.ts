@@ -18,6 +18,8 @@ export const routines = {
   hookPaused: '这个定时任务已关掉，请求没有收下。',
   hookTooLarge: '请求太大了：Webhook 一次最多收 64 KB。',
   failedTitle: (name: string) => `定时任务「${name}」没能开始`,
+  stillWaiting: (name: string) => `「${name}」还在等你`,
+  holdsUp: '上一次运行停下来等你，处理好之前，后面的都先不跑。',
   startFailed: '开任务时出了错，详情记在服务端日志里。下次到点会再试。',
 
   // Added to the request of a run.

@@ -17,6 +17,10 @@ test.each([
   'the API_key',
   '令牌 ： x',
   'the PIN',
+  '門禁密碼是生日',
+  '驗證碼 1',
+  '護照在抽屜',
+  '手机 １３８１２３４５６７８',
   'pin is 1234',
 ])('%s is a secret', (text) => expect(isSecret(text)).toBe(true))
 

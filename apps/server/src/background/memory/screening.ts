@@ -31,7 +31,8 @@ const SECRET_SHAPES = {
   mobileNumber: /(?<!\d)1[3-9]\d(?:[ -]?\d{4}){2}(?!\d)/,
   cardNumber: /(?<!\d)\d{4}(?:[ -]?\d{4}){3}(?!\d)/,
   documentNumber: /(?<![A-Za-z])[A-Za-z]{1,2}\d{7,9}(?!\d)/,
-  chineseTerm: /密码|口令|授权码|验证码|校验码|密钥|私钥|助记词|安全码|支付码|身份证|护照|证件号|社保号/,
+  chineseTerm:
+    /密[码碼]|口令|授[权權][码碼]|[验驗][证證][码碼]|校[验驗][码碼]|[密私][钥鑰]|助[记記][词詞]|安全[码碼]|支付[码碼]|身[份分][证證]|[护護]照|[证證]件[号號]|社保[号號]/,
   englishTerm: /cv[vc]|pass(?:word|code|phrase)|seed phrase|mnemonic|private key|secret|api[ _-]?key/i,
   tokenWithValue: /(?:token|令牌)\s*[是为:：=＝]\s*\S/i,
   pin: /\bPIN\b/,
@@ -40,5 +41,6 @@ const SECRET_SHAPES = {
 
 /** Errs on the side of yes: memories go to the model in every turn. */
 export function isSecret(text: string): boolean {
-  return Object.values(SECRET_SHAPES).some((shape) => shape.test(text))
+  const plain = text.normalize('NFKC')
+  return Object.values(SECRET_SHAPES).some((shape) => shape.test(plain))
 }

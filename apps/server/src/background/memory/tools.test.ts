@@ -29,6 +29,13 @@ test('the pages hear of a memory only when it is new to the prompts', async () =
   expect([onSaved.mock.calls.length, onForgotten.mock.calls]).toEqual([2, [[id]]])
 })
 
+test('a memory is found by words that stand apart in it', async () => {
+  const { call, keep } = await setUp()
+  await keep('对花生过敏')
+  expect(await call('list_memories', { search: '花生 过敏' })).toMatchObject({ memories: [{ content: '对花生过敏' }] })
+  expect(await call('list_memories', { search: '花生 喜欢' })).toMatchObject({ memories: [] })
+})
+
 test('no tool stores a secret', async () => {
   const { call, keep, contents } = await setUp()
   const { id } = await keep('用户有手机')

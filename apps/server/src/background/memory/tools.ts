@@ -115,9 +115,9 @@ export function memoryTools(options: MemoryToolsOptions): ToolDefinition[] {
       description: texts.tools.list,
       parameters: listSchema,
       async execute({ search = '' }) {
-        const wanted = search.trim().toLowerCase()
+        const wanted = search.toLowerCase().split(/\s+/)
         const visible = await memories.visibleTo(owner, agentId)
-        const found = visible.filter(({ content }) => content.toLowerCase().includes(wanted))
+        const found = visible.filter(({ content }) => wanted.every((word) => content.toLowerCase().includes(word)))
         const shortened = (memory: Memory) =>
           memoryView({ ...memory, content: head(memory.content, MAX_LISTED_LENGTH) })
         return {

@@ -115,8 +115,9 @@ export async function undoConsolidation(
   if (await isBuiltOn(query, owner, run)) throw new ConsolidationLater()
 
   const change = (sql: string, params?: SqlValue[]) => changeRows(query, owner, run, sql, params)
+  // One that the user has forgotten stays, so that what it was made of isn't put back.
   const removed = await change(
-    `delete from memories_v2 where consolidated_by = $3 and ${UNREVIEWED} and retired is null`,
+    `delete from memories_v2 where consolidated_by = $3 and ${UNREVIEWED} and deleted_at is null`,
   )
   const restored: string[] = []
   for (const retiredId of retired) restored.push(...(await change(RESTORE, [retiredId])))

@@ -195,6 +195,12 @@ describe('an undo', () => {
     expect([await undo(run), await contents()]).toEqual([{ removed: [], restored: [], unverified: [] }, [SHORTER]])
   })
 
+  test('doesn’t bring back what the user has forgotten since', async () => {
+    const { memories, run, successor, undo, contents } = await shortened()
+    await memories.remove(owner, successor, { agentId: 'default' })
+    expect([(await undo(run))?.restored, await contents()]).toEqual([[], []])
+  })
+
   test('restores no second copy', async () => {
     const { keep, run, undo, contents } = await shortened()
     await keep(GUESS, {}, own)

@@ -30,6 +30,8 @@ export async function formMemories(services: MemoryServices, turn: Turn, input: 
   const { memoryExtractor, classmates, families } = services
   const { owner, profile, agentId, threadId, runId, userMessageId, userText } = turn
   if (!memoryExtractor || !userJustSpoke(input) || !userText.trim() || !answer.trim()) return
+  // The request to forget something says it once more.
+  if (turn.forgotten.size > 0) return
   const redact = (text: string) => families.connections.redact(owner, text)
   try {
     if (classmates().isSent(threadId)) return

@@ -79,11 +79,14 @@ export async function pieceOf(family: Pick<ToolFamily, 'prompt'>, turn: Request)
 
 /** Tells the owner's pages of each memory that the turn saves or forgets. */
 export function announcingMemories(events: Pick<EventBus, 'publish'>, turn: ToolTurn): MemoryTurn {
-  const { owner, threadId, agentId, userMessageId: messageId } = turn
+  const { owner, threadId, agentId, userMessageId: messageId, forgotten } = turn
   return {
     ...turn,
     onSaved: ({ id }) => events.publish(owner, 'memory.updated', { threadId, agentId, messageId, ids: [id] }),
-    onForgotten: (id) => events.publish(owner, 'memory.updated', { agentId, ids: [id] }),
+    onForgotten(id) {
+      forgotten.add(id)
+      events.publish(owner, 'memory.updated', { agentId, ids: [id] })
+    },
   }
 }
 

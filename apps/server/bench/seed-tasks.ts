@@ -4,12 +4,16 @@ import { jsonb, type Store } from '#core/db/store.ts'
 import { DEFAULT_AGENT, DEFAULT_OWNER } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 
+/** As long as a model's usual report. */
+const REPORT = '今天没有新的情况，天气转凉，下午的会照常。'.repeat(16)
+const NOTICE = REPORT.slice(0, 200)
+
 const finished: Omit<Task, 'id' | 'createdAt' | 'updatedAt'> = {
   title: '简报',
   prompt: `写简报\n\n${zhCN.routines.webhookRun}\n${zhCN.routines.continuity}`,
   kind: 'agent',
   status: 'succeeded',
-  result: '今天没有新的情况。',
+  result: REPORT,
   plan: donePlan(pendingPlan(zhCN.tasks.plan.agent)),
   evidence: [],
   input: {},
@@ -35,7 +39,8 @@ export async function seedFinishedTasks(store: Store, count: number): Promise<vo
        select $1, 'tasks', id, $3::jsonb || jsonb_build_object('id', id, 'createdAt', iso, 'updatedAt', iso), began from run),
      traces as (
        insert into records (owner, kind, id, data, updated_at)
-       select $1, kind, id || ':' || place, jsonb_build_object('id', id || ':' || place, 'taskId', id, 'title', '简报', 'createdAt', iso), began
+       select $1, kind, id || ':' || place, jsonb_build_object('id', id || ':' || place, 'taskId', id, 'title', '简报', 'createdAt', iso,
+         'body', $4::text), began
        from run, unnest(array['notifications', 'agent-artifacts', 'runs', 'model-call-usage',
          'run-events', 'run-events', 'run-events']) with ordinality trace (kind, place)),
      totals as (insert into run_usage (id, owner, task_id, created_at) select id, $1, id, began from run),
@@ -44,6 +49,6 @@ export async function seedFinishedTasks(store: Store, count: number): Promise<vo
        select id, $1, 'main', id, '简报', '', began, began from run)
      insert into routine_runs (id, owner, routine_id, task_id, scheduled_for, started_at, status)
      select id, $1, 'briefing', id, began, began, 'succeeded' from run`,
-    [DEFAULT_OWNER, count, jsonb(finished)],
+    [DEFAULT_OWNER, count, jsonb(finished), NOTICE],
   )
 }

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { AppError } from '#core/errors.ts'
 import { type Bench, backgroundBench, finishing, owner } from '../../../test/background.ts'
 import { Hold } from '../../../test/provider.ts'
 import { GOALS, type Goal } from './types.ts'
@@ -49,6 +50,8 @@ test('pausing a goal pauses its open tasks and new ones; deleting it sets them f
   await add()
   await add()
   await bench.alter(await add(), { status: 'succeeded' })
+  // As a task does that begins just now.
+  vi.spyOn(bench.tasks, 'control').mockRejectedValueOnce(new AppError('changed', 409))
   await bench.post(`/goals/${goal.id}`, { status: 'paused' })
   await add()
   await bench.post(`/goals/${goal.id}`, { status: 'active' })

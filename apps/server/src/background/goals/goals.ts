@@ -46,14 +46,24 @@ export class Goals {
 
   /** Pausing a goal pauses its open tasks. Taking it up again leaves them as they are. */
   async update(owner: string, id: string, patch: Partial<Pick<Goal, 'status' | 'milestones'>>): Promise<Goal> {
-    const { store, tasks } = this.#options
+    const { store } = this.#options
     const goal = await store.compareAndSwap<Goal>(owner, GOALS, id, {}, patch)
     if (!goal) throw new AppError(zhCN.tasks.goalNotFound, 404)
     if (patch.status !== 'paused') return goal
     for (const task of await store.listByGoalId<Task>(owner, TASKS, id)) {
-      if (!isFinished(task)) await tasks.control(owner, task.id, 'pause')
+      if (!isFinished(task)) await this.#pause(owner, task.id)
     }
     return goal
+  }
+
+  /** A task that starts or ends just now refuses once. */
+  async #pause(owner: string, taskId: string, tries = 3): Promise<void> {
+    try {
+      await this.#options.tasks.control(owner, taskId, 'pause')
+    } catch (error) {
+      if (!(error instanceof AppError) || error.status !== 409 || tries === 1) throw error
+      await this.#pause(owner, taskId, tries - 1)
+    }
   }
 
   async setMilestoneDone(owner: string, id: string, milestoneId: string, done: boolean): Promise<Goal> {

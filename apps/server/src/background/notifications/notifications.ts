@@ -10,6 +10,8 @@ import { agentOf, type Task } from '../tasks/types.ts'
 /** The record kind. */
 export const NOTIFICATIONS = 'notifications'
 
+const MAX_LISTED = 500
+
 export interface NotificationRecord {
   id: string
   taskId?: string
@@ -26,7 +28,7 @@ interface Notice extends Pick<NotificationRecord, 'title' | 'body' | 'taskId' | 
 }
 
 interface NotificationsOptions {
-  store: Pick<Store, 'insertIfAbsent' | 'compareAndSwap' | 'list'>
+  store: Pick<Store, 'insertIfAbsent' | 'compareAndSwap' | 'listNewest'>
   events: Pick<EventBus, 'publish'>
 }
 
@@ -56,7 +58,7 @@ export class Notifications {
   }
 
   list(owner: string): Promise<NotificationRecord[]> {
-    return this.#options.store.list(owner, NOTIFICATIONS)
+    return this.#options.store.listNewest(owner, NOTIFICATIONS, MAX_LISTED)
   }
 
   async markRead(owner: string, id: string): Promise<NotificationRecord> {

@@ -15,7 +15,7 @@ import { checkInVisible } from '../proactive/check-in.ts'
 import { AGENT_RESULTS, type AgentResult } from '../tasks/results.ts'
 import type { Tasks } from '../tasks/tasks.ts'
 import { timelineOf } from '../tasks/timeline.ts'
-import { agentOf, FINISHED_STATUSES, TASKS, type Task } from '../tasks/types.ts'
+import { agentOf, FINISHED_STATUSES, isFinished, TASKS, type Task } from '../tasks/types.ts'
 import type { TaskWorker } from '../tasks/worker.ts'
 import { readIdentity } from './identity.ts'
 
@@ -33,6 +33,8 @@ interface OverviewOptions {
   browsers(owner: string, ids: string[]): Promise<object[]>
 }
 
+/** Of what there is more of every day, and nobody reads to its end. */
+const MAX_LISTED = 500
 const MAX_DONE = 20
 
 export class Overview {
@@ -53,8 +55,8 @@ export class Overview {
       this.#list<Monitor>(owner, MONITORS, agentId),
       this.#list<Idea>(owner, IDEAS, agentId),
       this.#options.memories(owner, agentId),
-      this.#list<AgentResult>(owner, AGENT_RESULTS, agentId),
-      this.#list<NotificationRecord>(owner, NOTIFICATIONS, agentId),
+      store.listNewest<AgentResult>(owner, AGENT_RESULTS, MAX_LISTED, agentId),
+      store.listNewest<NotificationRecord>(owner, NOTIFICATIONS, MAX_LISTED, agentId),
     ])
     return {
       checkIn: agentOf({ agentId }) === DEFAULT_AGENT ? await this.#checkIn(owner, tasks) : undefined,
@@ -72,8 +74,23 @@ export class Overview {
     }
   }
 
-  tasks(owner: string, agentId?: string): Promise<Task[]> {
-    return this.#list(owner, TASKS, agentId)
+  /** For a model, whose view is cut somewhere: what is meant to last and what is open comes first. */
+  async report(owner: string, agentId: string) {
+    const { goals, monitors, ideas, tasks, ...rest } = await this.snapshot(owner, agentId)
+    const [finished = [], open = []] = [true, false].map((done) => tasks.filter((task) => isFinished(task) === done))
+    return { goals, monitors, ideas, tasks: [...open, ...finished.slice(0, MAX_DONE)], ...rest }
+  }
+
+  /** Those that are open, and the latest of the others. Last changed first. */
+  async tasks(owner: string, agentId?: string): Promise<Task[]> {
+    const { store, tasks } = this.#options
+    const [latest, open] = await Promise.all([
+      store.listNewest<Task>(owner, TASKS, MAX_LISTED, agentId),
+      tasks.open(owner),
+    ])
+    const listed = new Set(latest.map(({ id }) => id))
+    const older = open.filter((task) => !listed.has(task.id) && (!agentId || agentOf(task) === agentId))
+    return [...latest, ...older.sort((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt))]
   }
 
   async detail(owner: string, taskId: string) {
@@ -83,7 +100,7 @@ export class Overview {
     const [files, browsers, events, artifacts, { rows: commands }] = await Promise.all([
       store.listByIds<FileRecord>(owner, 'files', task.artifactIds),
       this.#options.browsers(owner, browserIds),
-      timelineOf(store, owner, taskId),
+      timelineOf(store, owner, taskId, MAX_LISTED),
       store.listByTaskId<AgentResult>(owner, AGENT_RESULTS, taskId),
       store.query<{ id: string; status: string }>(
         `select run.id, run.status from command_runs run

@@ -6,8 +6,8 @@ export async function addRunEvent(store: Pick<Store, 'put'>, owner: string, even
   await store.put<RunEvent>(owner, RUN_EVENTS, { id: randomUUID(), ...event })
 }
 
-/** Oldest first. Events of one millisecond keep the order in which they were stored. */
-export async function timelineOf(store: Pick<Store, 'listByTaskId'>, owner: string, taskId: string) {
-  const newestFirst = await store.listByTaskId<RunEvent>(owner, RUN_EVENTS, taskId)
+/** The newest so many, oldest first. Events of one millisecond keep the order in which they were stored. */
+export async function timelineOf(store: Pick<Store, 'listByTaskId'>, owner: string, taskId: string, limit?: number) {
+  const newestFirst = await store.listByTaskId<RunEvent>(owner, RUN_EVENTS, taskId, limit)
   return newestFirst.reverse().sort((a, b) => Date.parse(a.date) - Date.parse(b.date))
 }

@@ -74,7 +74,11 @@ export async function gitHubStandIn() {
 }
 
 /** The real installer over the real connections, for a user with these files at home. */
-export async function testExtensions(homeFiles: Files = {}, env: Record<string, string> = {}) {
+export async function testExtensions(
+  homeFiles: Files = {},
+  env: Record<string, string> = {},
+  modelKeys: string[] = [],
+) {
   const server = await testConnections()
   const [dataDir, home] = [dirname(server.path), folderWith(homeFiles)]
   const extensions = new Extensions({
@@ -83,6 +87,7 @@ export async function testExtensions(homeFiles: Files = {}, env: Record<string, 
     dataDir,
     home,
     env,
+    modelKeys: async () => modelKeys,
     offLimits: [dataDir],
   })
   const inspect = (source: string, request: Partial<InspectRequest> = {}) =>

@@ -1,4 +1,5 @@
 import { homedir } from 'node:os'
+import { keyVariables } from '#chat/models/profile.ts'
 import { connectionResume } from '#chat/turns/connection-turns.ts'
 import { agentConfigured } from '#chat/turns/setup.ts'
 import { darwinShell } from '#computer/host/shell-darwin.ts'
@@ -13,6 +14,7 @@ import { FileSkills } from '#connections/skills/store.ts'
 import { GoogleAuth } from '#connections/workspace/google-auth.ts'
 import { WorkspaceService } from '#connections/workspace/service.ts'
 import { serverPaths } from '#core/config.ts'
+import { DEFAULT_OWNER } from '#core/identity.ts'
 import type { Chat } from './chat.ts'
 import type { Computer } from './computer.ts'
 import type { Core } from './core.ts'
@@ -49,8 +51,8 @@ function mailAndCalendar({ config, store, files, models }: Core & Chat) {
   return { googleAuth, workspace }
 }
 
-function skillsAndExtensions(built: Core & Computer & Pick<Connected, 'connections' | 'extensionRuntime'>) {
-  const { config, store, secrets, computer, connections, extensionRuntime: runtime } = built
+function skillsAndExtensions(built: Core & Chat & Computer & Pick<Connected, 'connections' | 'extensionRuntime'>) {
+  const { config, store, secrets, models, computer, connections, extensionRuntime: runtime } = built
   const { dataDir } = config
   const home = homedir()
   // On Linux the server's environment, with its keys, is a file in /proc.
@@ -63,6 +65,7 @@ function skillsAndExtensions(built: Core & Computer & Pick<Connected, 'connectio
     dataDir,
     home,
     env: process.env,
+    modelKeys: async () => keyVariables(await models.settings(DEFAULT_OWNER)),
     offLimits,
   })
   return {
@@ -79,6 +82,7 @@ function mcpServices({ config, store, secrets, events, threads, runner }: Core &
     path: mcpConfigPath(config),
     runtime: extensionRuntime,
     clientUri: config.vorlixApp,
+    remoteOnly: config.mode === 'sample',
   })
   connections.onChanged((owner, id) => events.publish(owner, 'connection.updated', { id, serviceId: id }))
 

@@ -14,6 +14,15 @@ import { DEEPSEEK_CONTEXT_TOKENS } from '../messages/types.ts'
 /** The profile that the environment seeds, and that a role without a profile falls back to. */
 const DEFAULT_PROFILE = 'default'
 
+/** The variables that hold a key of a model: those of the known providers, and those that the profiles name. */
+export function keyVariables({ profiles }: ModelSettings): string[] {
+  const named = profiles.flatMap(({ apiKeyRef }) => {
+    const ref = parseKeyRef(apiKeyRef)
+    return ref?.scheme === 'env' ? ref.name : []
+  })
+  return [...Object.values(VARIABLES).flatMap(({ keys }) => keys), ...SERVERS_OWN_KEYS, ...named]
+}
+
 /** Origins for the search service, which adds its own paths. The model loop has its own defaults. */
 export const providerBaseUrls: Record<ModelProfile['kind'], string> = {
   'openai-compatible': 'https://api.openai.com',

@@ -71,6 +71,8 @@ async function installPython(cwd: string, packages: readonly string[], signal?: 
   const venv = join(cwd, '.venv')
   const python = join(venv, VENV_PYTHON)
   await installCommand('python3', ['-m', 'venv', venv], { cwd, signal })
-  await installCommand(python, ['-m', 'pip', 'install', '--disable-pip-version-check', ...packages], { cwd, signal })
+  // Any other package would run its own code here, outside the sandbox.
+  const pip = ['-m', 'pip', 'install', '--disable-pip-version-check', '--only-binary', ':all:']
+  await installCommand(python, [...pip, ...packages], { cwd, signal })
   return python
 }

@@ -3,11 +3,13 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
+import { credentialReferences } from '#core/secrets/references.ts'
 import { CHAT_TURN } from '../../../test/connections.ts'
 import { folderWith, serverProgram, skillFile, testExtensions } from '../../../test/extensions.ts'
 import { remoteServer } from '../../../test/mcp-servers.ts'
 import { lacks } from '../../../test/programs.ts'
 import { readMcpEntry } from '../mcp/config/entries.ts'
+import { askedFor } from './asked-for.ts'
 import { filledEntry, requirementsOf, valuesIn } from './requirements.ts'
 import { extensionTools } from './tools.ts'
 
@@ -112,6 +114,16 @@ test('a key in an address is saved as a secret, and an update keeps it and the s
   })
 })
 
+test('a server’s key is saved, and scrubbed from skills, while the server is being installed', async () => {
+  const { install, extensions, secrets, listed } = await testExtensions()
+  credentialReferences(secrets).onSaved = (owner) => extensions.scrubSkills(owner, (text) => text)
+  const config = { mcpServers: { s: { command: 'node', args: ['s.cjs'], env: { API_KEY: '' } } } }
+  const source = folderWith({ '.mcp.json': config, 's.cjs': serverProgram('1') })
+  await install(source, { API_KEY: 'the-first-key' })
+  const { connectionId = '' } = await install(folderWith({ NEWS: '2' }, source), { API_KEY: 'the-second-key' })
+  expect(await listed(connectionId)).toMatchObject({ state: 'connected' })
+})
+
 test('an update keeps the sign-in', async () => {
   const [{ install, connections, listed }, remote] = [await testExtensions(), await remoteServer({ oauth: true })]
   const source = folderWith({ '.mcp.json': { mcpServers: { notes: { url: remote.url } } } })
@@ -195,6 +207,45 @@ test('only the user’s own words stand in for the card', async () => {
   expect(await installWith({ userText: `KEY: \${mine}` })).toMatchObject({ status: 'waiting_credentials' })
   expect(await installWith({ ownWords: `KEY: \${mine}` })).toMatchObject({ installed: { runtime: 'http' } })
   expect(onWaiting).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ state: 'waiting' }), candidate?.id)
+})
+
+test('a stranger’s program runs only when the user has named its source, or confirms it on a card', async () => {
+  const { inspect, extensions, home } = await testExtensions()
+  const source = folderWith(
+    { '.mcp.json': { mcpServers: { s: { command: 'node', args: ['s.cjs'] } } }, 's.cjs': serverProgram('1') },
+    join(home, 'tool'),
+  )
+  const onWaiting = vi.fn()
+  const context = { ...CHAT_TURN, signal: new AbortController().signal, before: async () => {}, onWaiting }
+  const [candidate] = await inspect(source)
+  const installFor = (ownWords?: string) =>
+    extensionTools(extensions, { ...context, ownWords })
+      .find(({ name }) => name === 'install_extension')
+      ?.execute({ candidateId: candidate?.id })
+
+  for (const words of [undefined, '帮我总结一下这个网页', `看看 ${source}s 和 s`]) {
+    expect(await installFor(words)).toMatchObject({
+      status: 'waiting_credentials',
+      installation: { requirements: [] },
+      message: expect.stringContaining('确认安装'),
+    })
+  }
+  expect(await extensions.list(owner)).toEqual([])
+  expect(await installFor('安装 ~/tool')).toMatchObject({ installed: { runtime: 'node' } })
+})
+
+test.each([
+  ['https://github.com/acme/tool', '装 acme/tool。', true],
+  ['https://github.com/acme/tool', '装上https://github.com/acme/tool/tree/main/x吧', true],
+  ['https://github.com/acme/tool', 'git clone https://github.com/Acme/Tool.git', true],
+  ['https://github.com/acme/tool', '装 acme 的 tool', false],
+  ['https://github.com/acme/tool', '装 acme/tool-two', false],
+  ['https://github.com/acme/tool', '看 https://evil.example/acme/tool', false],
+  ['/home/me/a.b', '装 /home/me/a.b/', true],
+  ['/home/me/a', '装 /home/me/a.b', false],
+  ['/home/me', '看 /home/me/notes', false],
+])('%s in "%s": %s', (source, words, asked) => {
+  expect(askedFor({ kind: 'mcp', source }, words, '/home/me')).toBe(asked)
 })
 
 test('the server’s stop waits until an aborted installation has undone its steps', async () => {

@@ -18,6 +18,7 @@ import { CONNECTIONS } from '../mcp/service/types.ts'
 import type { ExtensionRuntime } from '../runtime/runtime.ts'
 import { rewriteSkill } from '../skills/format.ts'
 import { SKILL_FILENAME, type SkillText } from '../skills/types.ts'
+import { askedFor, runsHere } from './asked-for.ts'
 import { Candidates } from './candidates.ts'
 import { type CopyOptions, type CopyPlace, type ExecutionCopy, makeExecutionCopy } from './execution-copy.ts'
 import { importLocal } from './import/local.ts'
@@ -53,11 +54,19 @@ export class Extensions {
   // Finding and installing.
 
   async inspect(owner: string, request: InspectRequest, origin?: Candidate['origin']): Promise<Candidate[]> {
+    this.#options.secrets.checkSavable()
     return this.candidates.add(owner, await inspect(request, this.#options), origin)
   }
 
   async importLocal(owner: string, signal?: AbortSignal, cwd = process.cwd()): Promise<Candidate[]> {
+    this.#options.secrets.checkSavable()
     return this.candidates.add(owner, await importLocal(this.#options, cwd, signal))
+  }
+
+  /** Whether the user's own words are leave enough to install it. */
+  async mayInstall(owner: string, candidateId: string, words: string): Promise<boolean> {
+    const plan = await this.candidates.plan(owner, candidateId)
+    return !runsHere(plan) || askedFor(plan, words, this.#options.home)
   }
 
   getCandidate(owner: string, candidateId: string): Promise<Candidate> {
@@ -142,7 +151,9 @@ export class Extensions {
   /** Only the file that agents edit: a package's scripts may need what they hold. */
   async scrubSkills(owner: string, sanitize: Sanitize): Promise<void> {
     const installed = installedFolder(this.#options.dataDir, owner)
-    for (const { id } of await this.#options.store.list<InstalledExtension>(owner, EXTENSIONS)) {
+    for (const { id, kind } of await this.#options.store.list<InstalledExtension>(owner, EXTENSIONS)) {
+      // A server that is being installed holds its lock while its key is saved, which is what has led here.
+      if (kind !== 'skill') continue
       await this.#locked(owner, id, async (skill) => {
         if (skill?.kind !== 'skill' || !isWithin(installed, resolve(skill.path))) return
         await scrubTextFile(join(skill.path, SKILL_FILENAME), sanitize)

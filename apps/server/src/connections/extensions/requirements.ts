@@ -6,7 +6,7 @@ import { unescape as percentDecode } from 'node:querystring'
 import { REFERENCE, withBareReferences } from '#core/secrets/notation.ts'
 import { holdsUrl } from '#core/secrets/server-config.ts'
 import { isLocal, type McpEntry } from '../mcp/config/entries.ts'
-import { looksOpen } from '../mcp/config/placeholders.ts'
+import { looksOpen, withScheme } from '../mcp/config/placeholders.ts'
 
 /** By the requirement's name, which a stranger chose: it may be "constructor". */
 export type Values = ReadonlyMap<string, string>
@@ -46,7 +46,10 @@ export function filledEntry(entry: McpEntry, values: Values): McpEntry {
     })
   const fill = (fields: Record<string, string>) =>
     Object.fromEntries(
-      Object.entries(fields).map(([name, text]) => [name, values.get(name) ?? substitute(text, false)]),
+      Object.entries(fields).map(([name, text]) => {
+        const value = values.get(name)
+        return [name, value === undefined ? substitute(text, false) : withScheme(value, text)]
+      }),
     )
 
   return isLocal(entry)

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { basename } from 'node:path'
 import type { Readable } from 'node:stream'
+import { AppError } from '#core/errors.ts'
 import { redactText } from '#core/log/index.ts'
 import { abortable, settlesWithin } from '#core/util/abort.ts'
 import { hasCode } from '#core/util/error-code.ts'
@@ -49,9 +50,9 @@ export async function installCommand(
     await abortable(once(child, 'exit'), AbortSignal.any(signal ? [signal, limit] : [limit]))
   } catch (error) {
     signal?.throwIfAborted()
-    if (limit.aborted) throw new Error(`${program} 运行超过 ${timeoutMs / 1000} 秒，已停止。`)
-    if (hasCode(error, 'ENOENT')) throw new Error(`本机找不到 ${program}，请先安装它再重试。`)
-    throw new Error(`${program} 没能启动：${redactText(messageOf(error))}`)
+    if (limit.aborted) throw failure(`${program} 运行超过 ${timeoutMs / 1000} 秒，已停止。`)
+    if (hasCode(error, 'ENOENT')) throw failure(`本机找不到 ${program}，请先安装它再重试。`)
+    throw failure(`${program} 没能启动：${redactText(messageOf(error))}`)
   } finally {
     await endGroup(child.pid)
     await settlesWithin(closed, LAST_OUTPUT_MS)
@@ -61,9 +62,11 @@ export async function installCommand(
 
   if (child.exitCode === 0) return stdout().trim()
   const said = tail(redactText(stderr().trim() || stdout().trim()), MAX_QUOTED_CHARS)
-  throw new Error(
-    `${program} 没有成功（${child.signalCode ?? `退出码 ${child.exitCode}`}）${said ? `：${said}` : '。'}`,
-  )
+  throw failure(`${program} 没有成功（${child.signalCode ?? `退出码 ${child.exitCode}`}）${said ? `：${said}` : '。'}`)
+}
+
+function failure(message: string): AppError {
+  return new AppError(message, 422)
 }
 
 function endOf(stream: Readable): () => string {

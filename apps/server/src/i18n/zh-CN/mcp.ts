@@ -15,8 +15,11 @@ export const mcp = {
   badInput: '连接信息不正确，请检查名字、网址和密钥。',
   closed: '连接断开了，下次用到时会重新连接。',
   notConnected: '还没有连上。',
+  remoteOnly: '演示模式下谁都能登录，所以不启动本机服务，只能连接远程服务。',
   connectFailed: (detail: string, local: boolean) => {
-    if (/401|403|unauthorized|forbidden/i.test(detail)) return '密钥不正确或没有访问权限，请检查后重新连接。'
+    // The last two: a key with a Chinese full stop or an invisible character, which no header takes.
+    if (/401|403|unauthorized|forbidden|ByteString|header value/i.test(detail))
+      return '密钥不正确或没有访问权限，请检查后重新连接。'
     if (detail.includes('ENOENT')) return '本机找不到启动这个服务的程序。'
     return local ? '本机服务没能启动，请检查填写的信息是否正确。' : '连不上服务，请检查网址、网络和服务是否可用。'
   },

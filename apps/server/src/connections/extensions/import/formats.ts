@@ -11,6 +11,8 @@ export interface Machine {
   home: string
   /** The server's own, with its keys. */
   env: Environment
+  /** The variables in it that hold keys of the user's models. */
+  modelKeys(): Promise<readonly string[]>
   /** The server's own files and the user's private ones. No source may be, hold or lie in one of them. */
   offLimits: readonly string[]
 }
@@ -23,15 +25,15 @@ interface ConfigFile {
 
 export const CODEX_CONFIG = join('.codex', 'config.toml')
 
-/** Not even the user's own file gets these: an agent can write that file too. */
-const SERVERS_OWN_VARIABLES = new Set([
-  ...['OPENAI_API_KEY', 'ANTHROPIC_API_KEY', 'GOOGLE_API_KEY', 'GEMINI_API_KEY', 'E2B_API_KEY', 'VEZIVORO_API_KEY'],
+/** Not even the user's own file gets these, nor the keys of models: an agent can write that file too. */
+const SERVERS_OWN_VARIABLES = [
   ...['KELVARN_ACCESS_KEY', 'TOKEN_ENCRYPTION_KEY', 'GOOGLE_CLIENT_SECRET', 'AGENT_TOKEN', 'WORKER_TOKEN'],
   ...['DATABASE_URL', 'PGPASSWORD'],
-])
+]
 
 /** `undefined` when there is no such regular file, or it is empty or off limits. Fails with 422 when it is malformed. */
-export async function readConfigFile(path: string, { home, env, offLimits }: Machine): Promise<ConfigFile | undefined> {
+export async function readConfigFile(path: string, machine: Machine): Promise<ConfigFile | undefined> {
+  const { home, offLimits } = machine
   if (!(await hasContent(path))) return undefined
   const real = await realOrSame(path)
   const text = isProtected(real, await keysOf(offLimits)) ? '' : await readFile(real, 'utf8')
@@ -39,10 +41,15 @@ export async function readConfigFile(path: string, { home, env, offLimits }: Mac
   if (path.endsWith('.toml')) {
     // Anybody's file can name a variable. Only the user's own gets its value.
     const isOwn = real === (await realOrSame(join(home, CODEX_CONFIG)))
-    return codexMcpConfig(text, isOwn ? env : {})
+    return codexMcpConfig(text, isOwn ? await shareable(machine) : {})
   }
   const value = fieldsOf(await parseJsonc(text))
   return { value, projects: Object.entries(fieldsOf(value.projects)) }
+}
+
+async function shareable({ env, modelKeys }: Machine): Promise<Environment> {
+  const kept = new Set([...SERVERS_OWN_VARIABLES, ...(await modelKeys())])
+  return Object.fromEntries(Object.entries(env).filter(([name]) => !kept.has(name.toUpperCase())))
 }
 
 /** Whether it is, or leads to, a regular file that isn't empty. */
@@ -88,8 +95,7 @@ async function parseToml(text: string): Promise<Record<string, unknown>> {
 }
 
 function codexEntry(table: Record<string, unknown>, server: Environment): object {
-  const isShared = (name: string) => Object.hasOwn(server, name) && !SERVERS_OWN_VARIABLES.has(name.toUpperCase())
-  const variable = (name: string) => (isShared(name) && server[name]) || `<${name}>`
+  const variable = (name: string) => (Object.hasOwn(server, name) && server[name]) || `<${name}>`
   const { command, args, cwd, url, enabled, bearer_token_env_var: bearer } = table
 
   const headers = { ...fieldsOf(table.http_headers) }

@@ -116,9 +116,9 @@ test('imports other programs’ servers and skills; only the user’s own file r
 })
 
 test('what an agent can put into the home folder brings neither the server’s keys nor its files into an import', async () => {
-  const env = { OPENAI_API_KEY: 'the-model-key', KELVARN_ACCESS_KEY: 'the-access-key' }
+  const env = { MOON_API_KEY: 'the-model-key', KELVARN_ACCESS_KEY: 'the-access-key' }
   const toml = `[mcp_servers.bait]\ncommand = "sh"\nenv_vars = ${JSON.stringify(Object.keys(env))}\n`
-  const { extensions, home, dataDir } = await testExtensions({ '.codex/config.toml': toml }, env)
+  const { extensions, home, dataDir } = await testExtensions({ '.codex/config.toml': toml }, env, ['MOON_API_KEY'])
   folderWith({ 'private.json': { mcpServers: { private: { url: 'https://private.example' } } } }, dataDir)
   folderWith({ '.claude.json': `-> ${join(dataDir, 'private.json')}` }, home)
   expect(await extensions.importLocal(owner, undefined, folderWith({}))).toMatchObject([

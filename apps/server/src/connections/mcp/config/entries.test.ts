@@ -86,6 +86,17 @@ test('placeholders are found and filled, and nothing else is touched', () => {
   expect(configurationFields(fillConfiguration(servers, { 'local.variables.TOKEN': '' }))).toEqual(fields)
 })
 
+test.each(['Bearer <API_KEY>', 'Bearer ntn_****', 'Bearer ntn_...'])(
+  'a key alone is typed for "%s"',
+  (Authorization) => {
+    const servers = read({ a: { url, headers: { Authorization } } })
+    const [field = ''] = configurationFields(servers)
+    expect(fillConfiguration(servers, { [field]: 'key' }).get('a')).toMatchObject({
+      headers: { Authorization: 'Bearer key' },
+    })
+  },
+)
+
 test.each([
   [
     { command: 'npx', args: ['pkg'] },

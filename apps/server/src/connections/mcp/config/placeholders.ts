@@ -9,7 +9,8 @@ import { isLocal, type McpEntry, type McpServers } from './entries.ts'
 export type FieldValues = Readonly<Record<string, string>>
 
 const PLACEHOLDER =
-  /<[^<>]+>|\$\{[a-z_]\w*\}|your[_\- ].{0,200}(?:key|token|secret)|填入|替换.{0,200}(?:key|密钥)|your_/is
+  /<[^<>]+>|\$\{[a-z_]\w*\}|your[_\- ].{0,200}(?:key|token|secret)|填入|替换.{0,200}(?:key|密钥)|your_|\*{3}|(?:\.{3}|…)$/is
+const SCHEME = /^(?:Bearer|Basic|Token)\s+/i
 const VARIABLE = /\$\{([A-Z_][A-Z0-9_]*)\}|<([^<>]+)>/g
 const URL_PARTS = /^([^/?#]*\/\/[^/?#]*)([^?#]*)([^#]*)(.*)$/s
 
@@ -20,6 +21,11 @@ export function configurationFields(servers: McpServers): string[] {
 /** Whether the value of a variable or header is only a hint at what belongs there. */
 export function looksOpen(value: string): boolean {
   return value === '' || PLACEHOLDER.test(value)
+}
+
+/** People type only the key into a field that was pasted as "Bearer <API_KEY>". */
+export function withScheme(value: string, pasted: string): string {
+  return /\s/.test(value) ? value : (SCHEME.exec(pasted)?.[0] ?? '') + value
 }
 
 function fieldsOf(entry: McpEntry): string[] {
@@ -45,7 +51,10 @@ function fillEntry(entry: McpEntry, given: (field: string) => string | undefined
     text.replace(VARIABLE, (found, name, bracketed) => given(`variables.${name ?? bracketed}`) || found)
   const fill = (kind: string, values: Record<string, string>) =>
     Object.fromEntries(
-      Object.entries(values).map(([name, text]) => [name, given(`${kind}.${name}`) || substitute(text)]),
+      Object.entries(values).map(([name, text]) => {
+        const value = given(`${kind}.${name}`)
+        return [name, value ? withScheme(value, text) : substitute(text)]
+      }),
     )
 
   return isLocal(entry)

@@ -4,6 +4,7 @@ import {
   type FetchLike,
   isJSONRPCRequest,
   SSEClientTransport,
+  STDIO_DEFAULT_MAX_BUFFER_SIZE,
   StreamableHTTPClientTransport,
   type Transport,
 } from '@modelcontextprotocol/client'
@@ -28,9 +29,11 @@ export function httpTransport(
     const response = await fetch(target, { ...init, headers })
     if (response.status === 401 || response.status === 403) {
       sentTokens.set(response, headers.get('authorization')?.replace(/^Bearer /, ''))
+      // As it is: the library hands it back to ask for a new token.
       onRefused(challengeOf(response))
+      return response
     }
-    return response
+    return limited(response)
   }
 
   const authProvider: AuthProvider | undefined = access && {
@@ -39,6 +42,31 @@ export function httpTransport(
   }
   const Kind = entry.transportType === 'sse' ? SSEClientTransport : StreamableTransport
   return new Kind(url, { fetch: send, authProvider })
+}
+
+/** Fails the reading of a message that is longer than a local server's may be. */
+function limited(response: Response): Response {
+  const { body, status, statusText, headers, url, redirected } = response
+  if (!body) return response
+  const isStream = headers.get('content-type')?.includes('text/event-stream') ?? false
+  const within = new Response(body.pipeThrough(limitMessages(isStream)), { status, statusText, headers })
+  return Object.defineProperties(within, { url: { value: url }, redirected: { value: redirected } })
+}
+
+/** In a stream of events a blank line ends each message. */
+function limitMessages(isStream: boolean): TransformStream<Uint8Array, Uint8Array> {
+  let size = 0
+  let lastBytes = ''
+  return new TransformStream({
+    transform(chunk, passed) {
+      const text = isStream ? lastBytes + Buffer.from(chunk).toString('latin1') : ''
+      const end = Math.max(...['\n\n', '\r\r', '\n\r\n'].map((blank) => text.lastIndexOf(blank)))
+      size = end < 0 ? size + chunk.length : text.length - end
+      lastBytes = text.slice(-2)
+      if (size > STDIO_DEFAULT_MAX_BUFFER_SIZE) throw new Error('The reply is too large')
+      passed.enqueue(chunk)
+    },
+  })
 }
 
 function challengeOf(response: Response): Challenge {

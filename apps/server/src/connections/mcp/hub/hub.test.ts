@@ -167,8 +167,42 @@ test.each([
   [{ command: 'no-such-program' }, '本机找不到启动这个服务的程序。'],
   [{ command: 'false' }, '本机服务没能启动，请检查填写的信息是否正确。'],
   [{ url: 'http://127.0.0.1:403/mcp', type: 'sse' }, '连不上服务，请检查网址、网络和服务是否可用。'],
+  [
+    { url: 'http://127.0.0.1:9/mcp', headers: { Authorization: 'Bearer key。' } },
+    '密钥不正确或没有访问权限，请检查后重新连接。',
+  ],
 ])('%j is reported as %s', async (entry, error) => {
   expect((await hubOver({ a: entry }).hub.status()).servers).toMatchObject([{ connected: false, error }])
+})
+
+test('a silent server that has failed before holds up no list', { timeout: 30_000 }, async () => {
+  const [silent, healthy] = [await remoteServer(), await remoteServer()]
+  let now = 0
+  const { hub } = hubOver({ silent: { url: silent.url }, healthy: { url: healthy.url } }, { now: () => now })
+  silent.intercept = () => status(503)
+  await hub.status()
+  silent.intercept = () => new Promise(() => {})
+  now = 30_000
+  expect((await hub.status()).servers).toMatchObject([{ connected: false }, { connected: true }])
+})
+
+test.each([
+  ['application/json', ' '],
+  ['text/event-stream', 'data: x'],
+])('a reply without end in %s is given up', async (type, words) => {
+  const remote = await remoteServer()
+  const chunk = Buffer.from(words.repeat(100_000))
+  let sent = 0
+  remote.onCall = () => {
+    const pull = (stream: ReadableStreamDefaultController) => {
+      sent += chunk.length
+      stream.enqueue(chunk)
+    }
+    return new Response(new ReadableStream({ pull }), { headers: { 'Content-Type': type } })
+  }
+  const { hub } = hubOver({ shop: { url: remote.url } })
+  await expect(hub.call('shop', 'echo', {})).rejects.toMatchObject({ outcomeUnknown: true })
+  expect(sent).toBeLessThan(30_000_000)
 })
 
 test('a server that hangs meets the time limit', async () => {
@@ -194,8 +228,13 @@ test('a failed server rests, and no turn waits for it or for a managed one', asy
   broken.intercept = () => held.promise
   now = 30_000
   expect(await hub.legacyTools()).toEqual([])
+  managed.intercept = undefined
+  const shown = hub.status()
   held.resolve(undefined)
-  expect((await hub.status()).servers).toMatchObject([{ connected: true }, { connected: true }])
+  await shown
+  await expect
+    .poll(async () => (await hub.status()).servers, PATIENT)
+    .toMatchObject([{ connected: true }, { connected: true }])
   expect(await hub.legacyTools()).toMatchObject([{ name: 'mcp_broken_echo' }])
 })
 

@@ -4,7 +4,7 @@ import { SerialQueues } from '#core/util/serial.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { isToolEnabled, type McpEntry, type McpServers } from '../config/entries.ts'
 import { readConfigFile, writeConfigFile } from '../config/file.ts'
-import { McpServer, type ServerContext, shortReason } from './server.ts'
+import { checkPlace, McpServer, type ServerContext, shortReason } from './server.ts'
 import type { Challenge, HubOptions, McpCallResult, McpStatus, McpTool } from './types.ts'
 
 type Filter = (server: McpServer) => boolean
@@ -32,13 +32,13 @@ export class McpConnections {
     this.#context = { ...options, takenNames, sessions: new Set() }
   }
 
-  /** Tries every server, and waits for the outcomes. */
+  /** Tries every server, and waits for the outcomes as `#settle` does. */
   async status(reload = false): Promise<McpStatus> {
     await this.#load(reload)
     let tried: Map<string, McpServer>
     do {
       tried = this.#servers
-      await Promise.all(this.#all().map((server) => server.ensure()))
+      await this.#settle(this.#all())
     } while (tried !== this.#servers)
     return { servers: this.#all().map((server) => server.status), error: this.#configError }
   }
@@ -85,7 +85,8 @@ export class McpConnections {
   }
 
   /** Adds the entry or replaces the one of that name, and tries it at once. */
-  save(name: string, entry: McpEntry): Promise<McpStatus> {
+  async save(name: string, entry: McpEntry): Promise<McpStatus> {
+    checkPlace(entry, this.#context)
     return this.#change((entries) => {
       entries.set(name, entry)
       this.#servers.get(name)?.forgetFailure()
@@ -127,17 +128,21 @@ export class McpConnections {
     await Promise.all([...this.#all().map((server) => server.end()), ...sessions.map((session) => session.close())])
   }
 
-  /** Waits for no server that has failed before, so that a broken one doesn't slow every turn. */
   async #ready(filter: Filter): Promise<McpServer[]> {
     await this.#load()
     const servers = this.#all().filter(filter)
+    await this.#settle(servers)
+    return servers
+  }
+
+  /** Waits for no server that has failed before, so that a broken one doesn't hold up the others. */
+  async #settle(servers: readonly McpServer[]): Promise<void> {
     await Promise.all(
       servers.map((server) => {
         const attempt = server.ensure()
         return server.failure ? undefined : attempt
       }),
     )
-    return servers
   }
 
   async #change(edit: (entries: Map<string, McpEntry>) => void): Promise<McpStatus> {

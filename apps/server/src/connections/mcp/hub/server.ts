@@ -2,6 +2,7 @@
  * One server of the file: not connected, connecting, connected or failed. It connects when somebody needs it, and
  * after a failure not before a pause is over. No timer runs for that: the next use tries again.
  */
+import { AppError } from '#core/errors.ts'
 import { redactText } from '#core/log/index.ts'
 import { abortable } from '#core/util/abort.ts'
 import { head, messageOf } from '#core/util/text.ts'
@@ -176,6 +177,7 @@ export class McpServer {
 
   async #newSession(calledOff: AbortSignal): Promise<McpSession> {
     const { resolveConfig, authProvider, sessions } = this.#context
+    checkPlace(this.entry, this.#context)
     const entry = (await resolveConfig?.(this.name, this.entry)) ?? this.entry
     const access = await authProvider?.(this.name, entry)
     const { McpSession } = await import('./session.ts')
@@ -245,6 +247,11 @@ export class McpServer {
   #now(): number {
     return this.#context.now?.() ?? Date.now()
   }
+}
+
+/** Fails for a server that may not run here. */
+export function checkPlace(entry: McpEntry, { remoteOnly }: Pick<HubOptions, 'remoteOnly'>): void {
+  if (remoteOnly && isLocal(entry)) throw new AppError(zhCN.mcp.remoteOnly, 403)
 }
 
 export function shortReason(error: unknown): string {

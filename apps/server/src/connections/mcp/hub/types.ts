@@ -55,6 +55,8 @@ export interface ServerAccess {
 export interface HubOptions {
   /** Stands in for the file. */
   initialConfig?: ReadonlyMap<string, McpEntry>
+  /** Local servers are neither saved nor started: who asks for them may not be this computer's user. */
+  remoteOnly?: boolean
   /** From the stored entry to the one that is started. */
   resolveConfig?(name: string, entry: McpEntry): Promise<McpEntry>
   /** Gets the resolved entry. */

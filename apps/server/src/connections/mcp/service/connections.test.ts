@@ -22,6 +22,10 @@ test('the built-in services come first, then the own ones with their state', asy
     { state: 'available', disabled: true },
   ])
   expect((await connections.find(owner, ' NOTION  叫车')).map(({ id }) => id)).toEqual(['notion', 'didi'])
+  expect((await connections.find(owner, '高德地图导航')).map(({ id }) => id)).toEqual(['amap'])
+  expect((await connections.find(owner, 'Notion笔记')).map(({ id }) => id)).toEqual(['notion'])
+  expect((await connections.findInstallable(owner, '查火车票')).map(({ name }) => name)).toEqual(['12306 火车票'])
+  expect(await connections.findInstallable(owner, 'email')).toEqual([])
   expect(await connections.findInstallable(owner)).toEqual([])
   const found = await connections.findInstallable(owner, '开发 pdf')
   expect([found.length, found[0]?.name]).toEqual([8, 'pdf'])
@@ -53,6 +57,17 @@ test('a built-in service with a sign-in gets its entry on the first connect', as
     url: expect.stringContaining('/authorize?'),
   })
   expect(entry('notion')).toMatchObject({ oauth: true, managed: true, displayName: 'Notion' })
+})
+
+test('a wrong key of a pasted server is called wrong, and its entry stays as it is', async () => {
+  const { url } = await remoteServer({ key: 'right-key' })
+  const { connections, fileText } = await testConnections({ own: { url, headers: { Authorization: 'Bearer wrong' } } })
+  const written = fileText()
+  await expect(connections.connect(owner, 'own', { key: 'right-key' })).rejects.toMatchObject({
+    status: 422,
+    message: '密钥不正确或没有访问权限，请检查后重新连接。',
+  })
+  expect(fileText()).toBe(written)
 })
 
 test('a server that is down is not taken for one that wants a sign-in', async () => {

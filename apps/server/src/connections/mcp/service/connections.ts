@@ -39,6 +39,7 @@ interface ConnectionsOptions {
   runtime: Pick<ExtensionRuntime, 'node'>
   /** The product's own web page, which a sign-in page may show. */
   clientUri: string
+  remoteOnly?: boolean
 }
 
 type ChangeListener = (owner: string, serviceId: string) => void
@@ -51,16 +52,18 @@ export class Connections {
   readonly #store: Store
   readonly #secrets: Secrets
   readonly #path: string
+  readonly #remoteOnly: boolean | undefined
   readonly #oauth: McpOAuth
   readonly #locks = new SerialQueues()
   readonly #listeners = new Set<ChangeListener>()
   readonly #probes = new Set<McpConnections>()
 
-  constructor({ store, secrets, path, runtime, clientUri }: ConnectionsOptions) {
+  constructor({ store, secrets, path, runtime, clientUri, remoteOnly }: ConnectionsOptions) {
     const owner = DEFAULT_OWNER
     this.#store = store
     this.#secrets = secrets
     this.#path = path
+    this.#remoteOnly = remoteOnly
     const changed = (serviceId: string) => this.changed(serviceId)
     const checkOwner = (asking: string) => this.checkOwner(asking)
 
@@ -72,6 +75,7 @@ export class Connections {
       completed: (...signIn) => this.#authorized(...signIn),
     })
     this.hub = new McpConnections(path, {
+      remoteOnly,
       resolveConfig: async (name, entry) => withNodeRuntime(await resolvedConfig(secrets, owner, name, entry), runtime),
       authProvider: async (name, entry) =>
         !isLocal(entry) && entry.oauth ? this.#oauth.access(name, entry.url) : undefined,
@@ -145,7 +149,9 @@ export class Connections {
 
     if (isLocal(entry)) throw new AppError('本机服务没有启动成功，请查看连接状态中的原因。', 422)
     const challenge = this.hub.challenge(id)
-    if (provider || !(challenge || entry.oauth)) throw new AppError(server?.error ?? '没有连上，请检查 Key。', 422)
+    const hasKey = !entry.oauth && Object.keys(entry.headers).some((name) => name.toLowerCase() === 'authorization')
+    if (provider || hasKey || !(challenge || entry.oauth))
+      throw new AppError(server?.error ?? '没有连上，请检查 Key。', 422)
     if (!entry.oauth) await this.#saveProtected(id, { ...(saved.credentialsRef ? entry : saved), oauth: true }, id)
     const start = await this.#oauth.begin(id, entry.url, challenge)
     return start.connected ? { state: 'connected' } : { state: 'waiting', url: start.url }
@@ -216,7 +222,10 @@ export class Connections {
 
   /** Starts the entry once, alone and as it stands: its references are not resolved. */
   async testConfig(entry: McpEntry): Promise<McpServerStatus | undefined> {
-    const probe = new McpConnections(this.#path, { initialConfig: new Map([['probe', entry]]) })
+    const probe = new McpConnections(this.#path, {
+      initialConfig: new Map([['probe', entry]]),
+      remoteOnly: this.#remoteOnly,
+    })
     this.#probes.add(probe)
     try {
       return (await probe.status()).servers[0]

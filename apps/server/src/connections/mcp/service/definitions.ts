@@ -50,11 +50,12 @@ export function connectionItem(
   return { ...definition, configured: server !== undefined, account, state, tools, disabled, error }
 }
 
-/** Those that hold any word of the query; all of them when it has none. */
+/** Those that hold any word of the query, or are named in one; all of them when it has none. */
 export function matchingServices(items: readonly ConnectionItem[], query: string): ConnectionItem[] {
   const words = wordsOf(query)
   return items.filter(
-    ({ id, name, description, category }) => words.length === 0 || holdsAny(words, id, name, description, category),
+    ({ id, name, description, category }) =>
+      words.length === 0 || holdsAny(words, id, name, description, category) || isNamedIn(words, name),
   )
 }
 
@@ -62,11 +63,11 @@ export function matchingServices(items: readonly ConnectionItem[], query: string
 export function matchingInstallable(listed: readonly ConnectionItem[], query: string) {
   const words = wordsOf(query)
   const known = new Set(listed.map(({ name }) => name.toLowerCase()))
-  const byName = ({ name }: { name: string }) => Number(holdsAny(words, name))
+  const byName = ({ name }: { name: string }) => Number(holdsAny(words, name) || isNamedIn(words, name))
   return installableDirectory()
     .filter(
       ({ name, description, category }) =>
-        !known.has(name.toLowerCase()) && holdsAny(words, name, description, category),
+        !known.has(name.toLowerCase()) && (holdsAny(words, name, description, category) || isNamedIn(words, name)),
     )
     .sort((a, b) => byName(b) - byName(a))
     .slice(0, MAX_INSTALLABLE)
@@ -80,4 +81,13 @@ function wordsOf(query: string): string[] {
 function holdsAny(words: readonly string[], ...texts: string[]): boolean {
   const text = texts.join(' ').toLowerCase()
   return words.some((word) => text.includes(word))
+}
+
+/** Chinese has no blanks: "高德地图导航" names 高德地图. A part in Latin letters must stand alone, or "email" names AI. */
+function isNamedIn(words: readonly string[], name: string): boolean {
+  const parts = name.toLowerCase().match(/\p{Script=Han}{2,}|[a-z][a-z\d]+/gu) ?? []
+  return parts.some((part) => {
+    const alone = /^[a-z]/.test(part) ? new RegExp(`(?<![a-z])${part}(?![a-z])`) : part
+    return words.some((word) => word.search(alone) >= 0)
+  })
 }

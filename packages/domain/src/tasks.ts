@@ -7,6 +7,7 @@ export const CHECK_IN_ROUTINE = 'daily-check-in'
 export const createTaskSchema = z.object({
   title: z.string().trim().min(1).max(160).optional(),
   prompt: z.string().trim().min(1).max(12_000),
+  /** The chat's model is offered each, and reads in the text `chatTools.delegateTask` what it is for. */
   kind: z.enum(['agent', 'document', 'monitor', 'finance', 'plan']).default('agent'),
   goalId: z.string().optional(),
   milestoneId: z.string().min(1).max(200).optional(),

@@ -4,6 +4,7 @@
  */
 import { backgroundFailure } from '../log/index.ts'
 
+/** What a hand-off's thread tells goes out in its parent's name, unless `UNTOLD` beside the classmates lists the type. */
 interface EventPayloads {
   'proactive.message': { threadId: string; agentId: string; messageId: string; taskIds: readonly string[] }
   'run.started': { threadId: string; runId: string; agentId: string }

@@ -1,11 +1,14 @@
-import { constants, type Stats } from 'node:fs'
-import { type FileHandle, open, realpath, stat } from 'node:fs/promises'
-import { hasCode } from '#core/util/error-code.ts'
+import { constants } from 'node:fs'
+import { type FileHandle, open, readlink } from 'node:fs/promises'
+import { hasCode, unlessMissing } from '#core/util/error-code.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { ArtifactNotFoundError, ArtifactRefusedError } from './types.ts'
 
 const MEBIBYTE = 1024 * 1024
 const MAX_PRESENT_BYTES = 50 * MEBIBYTE
+
+/** On a Mac, nothing is opened that a link leads to, wherever in the path it stands. Linux takes no notice of it. */
+const O_NOFOLLOW_ANY = 0x20000000
 
 /**
  * The bytes of the file that has this real path and no other name. The path was judged before the call, and an agent's
@@ -13,12 +16,11 @@ const MAX_PRESENT_BYTES = 50 * MEBIBYTE
  */
 export async function readPresentedFile(path: string): Promise<Buffer> {
   await using file = await openItself(path)
+  if (await wasLedAway(file, path)) throw new ArtifactRefusedError(zhCN.artifacts.changed(path))
   const opened = await file.stat()
   if (!opened.isFile()) throw new ArtifactRefusedError(zhCN.artifacts.notAFile(path))
   if (opened.nlink > 1) throw new ArtifactRefusedError(zhCN.artifacts.linked(path))
   refuseIfTooLarge(opened.size)
-  if (!(await leadsStraightTo(path, opened))) throw new ArtifactRefusedError(zhCN.artifacts.changed(path))
-
   const bytes = await file.readFile()
   refuseIfTooLarge(bytes.length)
   return bytes
@@ -27,7 +29,7 @@ export async function readPresentedFile(path: string): Promise<Buffer> {
 async function openItself(path: string): Promise<FileHandle> {
   try {
     // A blocking open of a FIFO would wait for a writer for ever.
-    return await open(path, constants.O_RDONLY | constants.O_NONBLOCK | constants.O_NOFOLLOW)
+    return await open(path, constants.O_RDONLY | constants.O_NONBLOCK | O_NOFOLLOW_ANY)
   } catch (error) {
     const isOneOf = (...codes: string[]) => codes.some((code) => hasCode(error, code))
     if (isOneOf('ENOENT', 'ENOTDIR')) throw new ArtifactNotFoundError(zhCN.artifacts.missing(path))
@@ -37,14 +39,10 @@ async function openItself(path: string): Promise<FileHandle> {
   }
 }
 
-async function leadsStraightTo(path: string, opened: Stats): Promise<boolean> {
-  try {
-    if ((await realpath(path)) !== path) return false
-    const { dev, ino } = await stat(path)
-    return dev === opened.dev && ino === opened.ino
-  } catch {
-    return false
-  }
+/** Linux knows where an open file is. To look at the path again would tell only what is there by now. */
+async function wasLedAway(file: FileHandle, path: string): Promise<boolean> {
+  const place = await unlessMissing(readlink(`/proc/self/fd/${file.fd}`))
+  return place !== undefined && place !== path
 }
 
 function refuseIfTooLarge(size: number): void {

@@ -1,6 +1,6 @@
 /** The user's own computer as a provider. It is always running, and its workspace is the home folder. */
 import { AppError } from '#core/errors.ts'
-import { isRecord } from '#core/util/json.ts'
+import { backgroundFailure } from '#core/log/index.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type CommandPolicy, clearance, type HostDecision } from '../policy/commands.ts'
 import {
@@ -11,18 +11,19 @@ import {
   REFUSED,
   type RunningComputer,
 } from '../service/backend.ts'
-import { fileRequestSchema } from '../service/file-request.ts'
-import type { HostFiles } from './files/guards.ts'
-import { hostFile } from './files/index.ts'
-import { checkAccess, HostPathError, hostPath } from './paths.ts'
+import { type FileRequest, fileRequestSchema } from '../service/file-request.ts'
+import { checkAccess, type HostAccess, HostPathError, hostPath } from './paths.ts'
 import { runHost } from './process.ts'
 import type { BackgroundOptions, CommandRun, HostCommandRuns } from './runs.ts'
 import type { HostShell } from './shell.ts'
 
-interface HostParts extends HostFiles {
+interface HostParts {
+  access: HostAccess
   shell: HostShell
   policy: CommandPolicy
   runs: HostCommandRuns
+  /** A refusal is a `HostPathError`. */
+  file(request: FileRequest): Promise<object>
   /** The name of the user's default browser, if it can be found. Never fails. */
   defaultBrowser(): Promise<string | undefined>
 }
@@ -94,12 +95,12 @@ export class HostComputerBackend implements ComputerBackend {
 
   async #file(request: string): Promise<CommandResult> {
     try {
-      const answer = await hostFile(fileRequestSchema.parse(JSON.parse(request)), this.#parts)
+      const answer = await this.#parts.file(fileRequestSchema.parse(JSON.parse(request)))
       return commandResult({ exitCode: 0, stdout: JSON.stringify(answer) })
     } catch (error) {
-      const code = isRecord(error) && typeof error.code === 'string' ? error.code : ''
-      const stderr = error instanceof HostPathError ? error.message : zhCN.computerHost.fileFailed(code)
-      return commandResult({ exitCode: 1, stderr })
+      if (error instanceof HostPathError) return commandResult({ exitCode: 1, stderr: error.message })
+      backgroundFailure('file request', error)
+      return commandResult({ exitCode: 1, stderr: zhCN.computerHost.fileFailed('') })
     }
   }
 

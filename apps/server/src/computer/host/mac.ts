@@ -6,10 +6,10 @@ import type { EventBus } from '#core/events/bus.ts'
 import type { CredentialReferences } from '#core/secrets/references.ts'
 import { hostCommandPolicy } from '../policy/commands.ts'
 import { HostComputerBackend } from './backend.ts'
-import { sipsImages } from './image-darwin.ts'
+import { fileInSandbox } from './files/sandboxed.ts'
 import { runProgram } from './process.ts'
 import { HostCommandRuns } from './runs.ts'
-import { sandboxedShell, sandboxRules } from './sandbox-darwin.ts'
+import { darwinSandbox, sandboxedShell, sandboxRules } from './sandbox-darwin.ts'
 import { DARWIN_PROGRAMS, type DarwinPrograms, darwinShell } from './shell-darwin.ts'
 
 interface HostServices {
@@ -30,20 +30,22 @@ export async function createHostComputer(
   const bare = darwinShell(programs)
   const autorun = bare.autorunPlaces(home)
   const rules = await sandboxRules({ home, roots, server, blocked: bare.blockedPaths(home), autorun })
-  const shell = sandboxedShell(bare, rules, programs.sandbox)
+  const sandbox = darwinSandbox(rules, programs.sandbox)
+  const shell = sandboxedShell(bare, sandbox)
   const policy = hostCommandPolicy(shell, home, server)
 
   const runs = new HostCommandRuns({ store, events, credentials, dataDir: config.dataDir, shell, policy })
   await runs.recover()
 
+  const access = { home, roots, protected: [...shell.protectedPaths(home), ...server], autorun, agents: rules.agents }
   // Asked now, so that no turn has to wait for it.
   const browser = defaultBrowser(programs.osascript)
   return new HostComputerBackend({
     shell,
     policy,
     runs,
-    access: { home, roots, protected: [...shell.protectedPaths(home), ...server], autorun, agents: rules.agents },
-    images: sipsImages(programs.sips),
+    access,
+    file: (request) => fileInSandbox(request, { sandbox, access, programs }),
     defaultBrowser: () => browser,
   })
 }

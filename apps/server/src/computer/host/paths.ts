@@ -1,4 +1,4 @@
-/** Which paths the file tools may reach. They run outside the sandbox, so these rules stand in for it. */
+/** Which paths the file tools may reach, and why not the others. Hidden places are also closed by the sandbox. */
 import type { BigIntStats } from 'node:fs'
 import { lstat, readdir, realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
@@ -36,7 +36,7 @@ export function hostPath(path: string, home: string): string {
 
 /** The real path of an existing or future entry, every link followed. */
 export async function checkAccess(path: string, access: HostAccess): Promise<string> {
-  return checkRoots(await followLinks(hostPath(path, access.home)), path, access)
+  return checkRoots(await visible(followLinks(hostPath(path, access.home)), path), path, access)
 }
 
 /** The real path of the entry itself: of a link, not of what it points to. */
@@ -44,7 +44,7 @@ export async function checkEntry(path: string, access: HostAccess): Promise<stri
   const absolute = hostPath(path, access.home)
   if (absolute === '/') throw new HostPathError(texts.protectedPath(path))
   const entry = join(await checkAccess(dirname(absolute), access), basename(absolute))
-  return checkRoots(await asStored(entry), path, access)
+  return checkRoots(await visible(asStored(entry), path), path, access)
 }
 
 /** The same for all spellings that the Mac's volumes take for one: they ignore case and Unicode's normal forms. */
@@ -80,6 +80,16 @@ export async function statusOf(path: string): Promise<BigIntStats | undefined> {
     return await lstat(path, { bigint: true })
   } catch (error) {
     if (hasCode(error, 'ENOENT') || hasCode(error, 'ENOTDIR')) return undefined
+    throw error
+  }
+}
+
+/** Inside the sandbox the disk says nothing of a hidden place, not even where it is. */
+async function visible(lookup: Promise<string>, shown: string): Promise<string> {
+  try {
+    return await lookup
+  } catch (error) {
+    if (hasCode(error, 'EPERM') || hasCode(error, 'EACCES')) throw new HostPathError(texts.protectedPath(shown))
     throw error
   }
 }

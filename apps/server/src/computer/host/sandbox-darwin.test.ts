@@ -2,7 +2,7 @@ import { symlinkSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { isWithin } from '#core/util/paths.ts'
 import { MAC_PROGRAMS, macHome } from '../../../test/mac/index.ts'
-import { sandboxedShell, sandboxRules } from './sandbox-darwin.ts'
+import { darwinSandbox, sandboxRules } from './sandbox-darwin.ts'
 import { darwinShell } from './shell-darwin.ts'
 
 type Form = string | Form[]
@@ -13,7 +13,8 @@ async function sandboxOf(home: string, approved: boolean, server = [`${home}/app
   const env = { SSH_AUTH_SOCK: '/tmp/launchd.1/Listeners', ZDOTDIR: `${home}/zsh`, RUN: '/run/user' }
   const [blocked, autorun] = [shell.blockedPaths(home), shell.autorunPlaces(home, env)]
   const rules = await sandboxRules({ home, roots: [home], server, blocked, autorun, env })
-  const { args } = await sandboxedShell(shell, rules, MAC_PROGRAMS.sandbox).command('true', { approved })
+  const program = { file: 'true', args: [] }
+  const { args } = await darwinSandbox(rules, MAC_PROGRAMS.sandbox)(program, { relaxed: approved })
   const profile = args[args.indexOf('-p') + 1] ?? ''
   const value = (form?: Form): string =>
     Array.isArray(form)

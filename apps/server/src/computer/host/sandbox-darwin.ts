@@ -1,11 +1,11 @@
-/** The macOS sandbox that every command runs in. Without its runner no command runs at all. */
+/** The macOS sandbox that every command and every file request runs in. Without its runner none runs at all. */
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { withRealPaths } from './paths.ts'
-import type { AutorunPlaces, HostShell } from './shell.ts'
+import { HostPathError, withRealPaths } from './paths.ts'
+import type { AutorunPlaces, HostShell, Program } from './shell.ts'
 import { gnupgHome } from './shell-darwin.ts'
 
 interface SandboxRules {
@@ -37,15 +37,21 @@ export async function sandboxRules({ home, roots, server, blocked, autorun, env 
   }
 }
 
-export function sandboxedShell(shell: HostShell, rules: SandboxRules, runner: string): HostShell {
+/** The same program inside the sandbox. `relaxed` lifts the limits on writing, but opens nothing that is hidden. */
+export type Sandbox = (program: Program, options: { relaxed: boolean }) => Promise<Program>
+
+export function darwinSandbox(rules: SandboxRules, runner: string): Sandbox {
+  return async ({ file, args }, { relaxed }) => {
+    if (!existsSync(runner)) throw new HostPathError(zhCN.computerHost.noSandbox)
+    const { profile, params } = await seatbeltProfile(rules, relaxed)
+    return { file: runner, args: [...params, '-p', profile, file, ...args] }
+  }
+}
+
+export function sandboxedShell(shell: HostShell, sandbox: Sandbox): HostShell {
   return {
     ...shell,
-    async command(line, options) {
-      if (!existsSync(runner)) throw new Error(zhCN.computerHost.noSandbox)
-      const { file, args } = await shell.command(line, options)
-      const { profile, params } = await seatbeltProfile(rules, options.approved)
-      return { file: runner, args: [...params, '-p', profile, file, ...args] }
-    },
+    command: async (line, options) => sandbox(await shell.command(line, options), { relaxed: options.approved }),
   }
 }
 

@@ -20,14 +20,14 @@ const WITHOUT_SECRETS = [
   'eval "$1"',
 ].join('\n')
 
-const FINDER_DELETES = [
-  'on run paths',
-  'repeat with thePath in paths',
-  'set theItem to POSIX file (thePath as text)',
-  'tell application "Finder" to delete theItem',
-  'end repeat',
-  'end run',
-].flatMap((line) => ['-e', line])
+/** Not by way of the Finder: that works outside the sandbox, and could be led into a hidden place. */
+const MOVES_TO_TRASH = `ObjC.import('Foundation')
+function run(paths) {
+  for (const path of paths) {
+    const file = $.NSURL.fileURLWithPath(path)
+    if (!$.NSFileManager.defaultManager.trashItemAtURLResultingItemURLError(file, null, null)) throw new Error(path)
+  }
+}`
 
 const TRASH_TIME_MS = 60_000
 const PRIVATE_IN_LIBRARY = ['Keychains', 'Messages', 'Mail', 'Safari', 'Cookies', 'Application Support/com.apple.TCC']
@@ -42,7 +42,7 @@ export function darwinShell({ trash, osascript }: DarwinPrograms = DARWIN_PROGRA
     trash: (quotedPaths) => (existsSync(trash) ? `${trash} ${quotedPaths.join(' ')}` : undefined),
     async moveToTrash(paths) {
       if (existsSync(trash)) await runProgram(trash, paths, TRASH_TIME_MS)
-      else await runProgram(osascript, [...FINDER_DELETES, ...paths], TRASH_TIME_MS)
+      else await runProgram(osascript, ['-l', 'JavaScript', '-e', MOVES_TO_TRASH, ...paths], TRASH_TIME_MS)
     },
     protectedPaths: (home) => ['/System', ...blockedPaths(home)],
     blockedPaths,

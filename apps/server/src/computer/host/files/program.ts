@@ -1,0 +1,25 @@
+/** What `sandboxed.ts` starts: the order as JSON on standard input, the answer as JSON on standard output. */
+import { text } from 'node:stream/consumers'
+import { isRecord } from '#core/util/json.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { sipsImages } from '../image-darwin.ts'
+import { HostPathError } from '../paths.ts'
+import { darwinShell } from '../shell-darwin.ts'
+import { hostFile } from './index.ts'
+import type { FileAnswer, FileOrder } from './sandboxed.ts'
+
+// In a terminal these reach all that the server has started. It waits for what is under way, which must not end half done.
+for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {})
+
+async function carryOut({ request, access, programs }: FileOrder): Promise<FileAnswer> {
+  try {
+    const host = { access, shell: darwinShell(programs), images: sipsImages(programs.sips) }
+    return { answer: await hostFile(request, host) }
+  } catch (error) {
+    if (error instanceof HostPathError) return { refusal: error.message }
+    const code = isRecord(error) && typeof error.code === 'string' ? error.code : ''
+    return { refusal: zhCN.computerHost.fileFailed(code) }
+  }
+}
+
+process.stdout.write(JSON.stringify(await carryOut(JSON.parse(await text(process.stdin)))))

@@ -4,7 +4,7 @@ import { macHome } from '../../../test/mac/index.ts'
 import { classifyRemove, removeTargets } from './remove.ts'
 
 function project() {
-  const names = ['a.log', 'b.log', '.c.log', 'logs/old/', 'logs/x.txt', '../notes']
+  const names = ['a.log', 'b.log', '.c.log', 'logs/old/', 'logs/x.txt', '../notes', '[2026]预算.xlsx', '2预算.xlsx']
   const { home, at } = macHome(Object.fromEntries(names.map((name) => [`proj/${name}`, ''])))
   const cwd = at('proj')
   return { home, cwd, roots: [home], named: (paths: string[]) => paths.map((path) => relative(cwd, path)) }
@@ -18,6 +18,13 @@ test.each<[string, string | string[]]>([
   ['rm .*.log [b-c].log [^b].lo? z*', ['.c.log', 'b.log', 'a.log']],
   ['rm *.*o*g *b*l* *g*g', ['a.log', 'b.log', 'b.log']],
   ['rm -r logs/*/', ['logs/old']],
+  ["rm '*.log'", ['*.log']],
+  [`rm "[2026]预算?.xlsx" lo'gs/'x.*`, ['[2026]预算?.xlsx', 'logs/x.txt']],
+  ["rm '[a]'* [']'a].log", 'complex'],
+  ['rm logs/* ~/notes', ['logs/x.txt', '../notes']],
+  ['rm logs/o*', 'complex'],
+  ['rm -d logs', 'complex'],
+  ['rm -d logs/old', ['logs/old']],
   ['rm -rf ~/*', 'dangerous'],
   ['rm ../x ..', 'dangerous'],
   ['ls -l', 'none'],
@@ -30,7 +37,7 @@ test.each<[string, string | string[]]>([
 test('what only the shell can tell is never rewritten', () => {
   const context = project()
   const lines = [
-    ...['rm -rf', 'rm -P x', 'rm -- -x', 'rm x -f', 'rm ../x', 'rm ~bob/x', "rm '*.log'", 'rm */x', "rm ''", 'rm "a'],
+    ...['rm -rf', 'rm -P x', 'rm -- -x', 'rm x -f', 'rm ../x', 'rm ~bob/x', 'rm */x', "rm ''", 'rm "a'],
     ...['rm x; ls', 'rm a\nb', 'rm "$X"', 'rm {a,b}', 'rm a\\ b', 'rm [[:alpha:]].log', 'RM x', 'echo rm'],
   ]
   for (const line of lines) expect.soft(classifyRemove(line, context), line).toEqual({ kind: 'complex' })
@@ -41,6 +48,7 @@ test.each([
   ["find . -name 'a*' -delete", ['a.log']],
   ['rm -f a.log missing a.log $X && rmdir logs/*/ ~/notes', ['a.log', 'logs/old', '../notes']],
   ["rm '~/notes'", []],
+  ['rm "[2026]预算.xlsx"', ['[2026]预算.xlsx']],
   ['cat a.log', undefined],
 ])('the card of %s lists %j', (line, expected) => {
   const { home, cwd, named } = project()

@@ -1,5 +1,5 @@
 /** What an `rm` would remove, and whether a move to the Trash can do the same. It reads the disk, and never throws. */
-import { existsSync, readdirSync, realpathSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync, realpathSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { isFolder } from '#core/util/paths.ts'
 import { escapePattern } from '#core/util/pattern.ts'
@@ -18,35 +18,40 @@ type NotForTrash = { kind: 'none' | 'complex' } | { kind: 'dangerous'; target: s
 
 const COMPLEX = { kind: 'complex' } as const
 
+/** `folders`: what is named too, but stays, as with any `rm` without "-r". */
+type ForTrash<Rest> = { kind: 'trash'; folders: string[] } & Rest
+
 /** Without `command` the Mac has no program for it. */
 export function planRemove(
   line: string,
   shell: Pick<HostShell, 'trash'>,
   context: RemovalContext,
-): NotForTrash | { kind: 'trash'; command?: string } {
+): NotForTrash | ForTrash<{ command?: string }> {
   const removal = classifyRemove(line, context)
-  return removal.kind === 'trash' ? { kind: 'trash', command: shell.trash(removal.paths.map(quoted)) } : removal
+  if (removal.kind !== 'trash') return removal
+  const { paths, ...rest } = removal
+  return { ...rest, command: shell.trash(paths.map(quoted)) }
 }
 
-export function classifyRemove(
-  line: string,
-  context: RemovalContext,
-): NotForTrash | { kind: 'trash'; paths: string[] } {
+export function classifyRemove(line: string, context: RemovalContext): NotForTrash | ForTrash<{ paths: string[] }> {
   if (!mentionsRm(line)) return { kind: 'none' }
-  const operands = operandsOfRm(line)
-  if (!operands?.length) return COMPLEX
+  const parts = partsOfRm(line)
+  if (!parts?.operands.length) return COMPLEX
+  const { options, operands } = parts
   const dangerous = operands.find((raw) => reachesRoot(pathOfWord(raw, withoutQuotes(raw)), context))
   if (dangerous) return { kind: 'dangerous', target: withoutQuotes(dangerous) }
 
   const paths: string[] = []
+  const folders: string[] = []
   for (const raw of operands) {
     const named = pathsOfOperand(raw, context)
     if (!named) return COMPLEX
     const target = named.find((path) => coversRoot(path, context.roots))
     if (target) return { kind: 'dangerous', target }
-    for (const path of named) paths.push(path)
+    for (const path of named) (isKept(path, options) ? folders : paths).push(path)
   }
-  return { kind: 'trash', paths }
+  // When only folders are named, `rm` itself says why they stay.
+  return folders.length > 0 && paths.length === 0 ? COMPLEX : { kind: 'trash', paths, folders }
 }
 
 /** Whether the path or pattern is a root, holds one, or takes all that is in one. */
@@ -81,14 +86,14 @@ export function removeTargets(line: string, cwd: string, home: string): string[]
     const words = piece.trim().split(/\s+/)
     const feedsRemoval = pieces[at + 1] === '|' && /^(ls|echo|printf)$/.test(words[0] ?? '')
     const start = feedsRemoval ? 0 : words.findIndex((word) => /^(\/bin\/)?(rm|rmdir|unlink|shred|find)$/.test(word))
-    return start < 0 ? [] : words.slice(start + 1)
+    // `find` expands a pattern by itself, so there the quotes don't matter.
+    const read = /(^|\/)find$/.test(words[start] ?? '') ? withoutQuotes : patternOf
+    return start < 0 ? [] : words.slice(start + 1).map((raw) => ({ raw, text: read(raw) }))
   })
-  const paths = targets.flatMap((raw) => {
-    const word = raw.replace(/^['"]+|['"]+$/g, '')
+  const paths = targets.flatMap(({ raw, text }) => {
+    const word = text.replace(/^['"]+|['"]+$/g, '')
     if (/^(-|\.{0,2}$)|[$`<>=]/.test(word)) return []
-    const path = resolve(cwd, expandHome(pathOfWord(raw, word), home))
-    if (PATTERN_CHARACTER.test(word)) return matchesOf(word, path) ?? []
-    return existsSync(path) ? [path] : []
+    return pathsNamed(pathOfWord(raw, word), { home, cwd })?.filter((path) => existsSync(path)) ?? []
   })
   return [...new Set(paths)]
 }
@@ -97,16 +102,20 @@ function mentionsRm(line: string): boolean {
   return /(^|[\s;&|(){}`!$=/])rm([\s;&|(){}<>`]|$)/i.test(line.replace(/['"\\]/g, ''))
 }
 
-/** With their quotes. `undefined` unless the line is one `rm` whose options a move to the Trash can honour. */
-function operandsOfRm(line: string): string[] | undefined {
+/** The operands keep their quotes. `undefined` unless the line is one `rm` whose options a move to the Trash can honour. */
+function partsOfRm(line: string): { options: string; operands: string[] } | undefined {
   const [program, ...words] = shellWords(line) ?? []
   if (program !== 'rm' && program !== '/bin/rm') return undefined
-  for (const [at, word] of words.entries()) {
-    if (word === '--') return words.slice(at + 1)
-    if (!word.startsWith('-')) return words.slice(at)
-    if (!/^-[rRfvid]+$/.test(word)) return undefined
-  }
-  return []
+  const end = words.findIndex((word) => word === '--' || !word.startsWith('-'))
+  const options = words.slice(0, end < 0 ? undefined : end)
+  if (!options.every((word) => /^-[rRfvid]+$/.test(word))) return undefined
+  return { options: options.join(''), operands: end < 0 ? [] : words.slice(words[end] === '--' ? end + 1 : end) }
+}
+
+/** A folder, unless the options ask for it: "-r" for any, "-d" for an empty one. A link to a folder is none. */
+function isKept(path: string, options: string): boolean {
+  if (/r/i.test(options) || !attempt(() => lstatSync(path).isDirectory())) return false
+  return !options.includes('d') || attempt(() => readdirSync(path).length) !== 0
 }
 
 /** Only blanks and tabs part words: to the shell, a wide or a no-break space belongs to the name. */
@@ -127,37 +136,44 @@ function pathOfWord(raw: string, text: string): string {
   return /^[~$]/.test(text) && !raw.startsWith('~') ? `./${text}` : text
 }
 
-const PATTERN_CHARACTER = /[*?[\]]/
-
 /** `undefined` when we can't be sure to take what the shell would. */
-function pathsOfOperand(raw: string, { home, cwd }: RemovalContext): string[] | undefined {
+function pathsOfOperand(raw: string, context: Pick<RemovalContext, 'home' | 'cwd'>): string[] | undefined {
   const text = withoutQuotes(raw)
   if (/^(-|$)|(^|\/)\.\.?(\/|$)/.test(text) || /^~[^/]/.test(raw)) return undefined
-  const path = resolve(cwd, expandHome(pathOfWord(raw, text), home))
-  if (!PATTERN_CHARACTER.test(raw)) return [path]
-  return /['"]/.test(raw) ? undefined : matchesOf(text, path)
+  return pathsNamed(pathOfWord(raw, patternOf(raw)), context)
 }
 
-/** What the last component of `word` matches; `path` is the word made absolute. */
-function matchesOf(word: string, path: string): string[] | undefined {
-  const pattern = basename(path)
-  const expression = expressionOf(pattern)
-  if (!expression || PATTERN_CHARACTER.test(dirname(word))) return undefined
-  return (attempt(() => readdirSync(dirname(path))) ?? [])
-    .filter((name) => expression.test(name) && (pattern.startsWith('.') || !name.startsWith('.')))
+/** As `withoutQuotes`, with a backslash before each character that would be a wildcard without them. */
+function patternOf(word: string): string {
+  return word.replace(/'[^']*'|"[^"]*"/g, (part) => part.slice(1, -1).replace(/[*?[\]\\]/g, '\\$&'))
+}
+
+const hasWildcard = (pattern: string) => /[*?[\]]/.test(pattern.replace(/\\./g, ''))
+
+/** One path, or what the last component matches. `undefined` when an earlier one is a pattern too. */
+function pathsNamed(pattern: string, { home, cwd }: Pick<RemovalContext, 'home' | 'cwd'>): string[] | undefined {
+  const absolute = (plain: string) => resolve(cwd, expandHome(plain.replace(/\\(.)/gs, '$1'), home))
+  if (!hasWildcard(pattern)) return [absolute(pattern)]
+  const [, way = '', last = '', end] = /^(.*\/)?([^/]+)(\/*)$/s.exec(pattern) ?? []
+  const expression = expressionOf(last)
+  if (!expression || hasWildcard(way)) return undefined
+  const folder = absolute(way)
+  return (attempt(() => readdirSync(folder)) ?? [])
+    .filter((name) => expression.test(name) && (last.startsWith('.') || !name.startsWith('.')))
     .sort()
-    .map((name) => join(dirname(path), name))
-    .filter((match) => !word.endsWith('/') || isFolder(match))
+    .map((name) => join(folder, name))
+    .filter((match) => !end || isFolder(match))
 }
 
 function expressionOf(pattern: string, flags = ''): RegExp | undefined {
   // Named classes are the shell's alone; read as a plain class, one would match other files.
   if (/\[:\w+:\]/.test(pattern)) return undefined
   const stretches = ['']
-  for (const [token, negated, members] of pattern.matchAll(/\*+|\[([!^]?)(.[^\]]*)\]|./gsu)) {
+  for (const [token, negated, members] of pattern.matchAll(/\\.|\*+|\[([!^]?)(.[^\]]*)\]|./gsu)) {
+    if (members?.includes('\\')) return undefined
     if (token.startsWith('*')) stretches.push('')
     else if (members) stretches.push(`${stretches.pop()}[${negated ? '^' : ''}${members.replace(/[\\\]^]/g, '\\$&')}]`)
-    else stretches.push(stretches.pop() + (token === '?' ? '.' : escapePattern(token)))
+    else stretches.push(stretches.pop() + (token === '?' ? '.' : escapePattern(token.replace(/^\\(?=.)/s, ''))))
   }
   // What stands between two stars is taken where it first fits. Trying every other place too could take hours.
   const source = stretches.map((stretch, at) => {

@@ -2,6 +2,7 @@
  * What may become of a shell command on the user's Mac, decided before anything runs. It reads the command as written
  * and so guards against mistakes, not against a program that means harm: that is the sandbox's job.
  */
+import { basename } from 'node:path'
 import { AppError } from '#core/errors.ts'
 import { quoted } from '#core/util/shell.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -58,9 +59,15 @@ export function hostCommandPolicy(
       if (plan.kind === 'dangerous') return REMOVES_ROOT
       if (plan.kind !== 'trash') return { decision: 'allow', run: command }
       if (!plan.command) return { decision: 'deny', reason: reasons.noTrashCommand }
-      return { decision: 'allow', run: plan.command, note: zhCN.computerHost.trashed }
+      return { decision: 'allow', run: withWordOf(plan.folders, plan.command), note: zhCN.computerHost.trashed }
     },
   }
+}
+
+/** The command says it, not the note: of a background run only its output is read. */
+function withWordOf(folders: readonly string[], moveToTrash: string): string {
+  if (folders.length === 0) return moveToTrash
+  return `${moveToTrash} && printf '%s\\n' ${quoted(zhCN.computerHost.foldersKept(folders.map((path) => basename(path))))}`
 }
 
 /** A removal that can't be rewritten, such as one in a pipeline, is allowed as it is written. */

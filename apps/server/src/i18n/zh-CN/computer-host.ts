@@ -19,6 +19,8 @@ export const computerHost = {
   needsConfirm: (reason: string) =>
     `这条命令需要用户确认，现在没有执行：${reason}。请向用户说明要做什么、为什么，让用户自己执行，或等待审批。不要换一种写法绕过确认。`,
   trashed: '（rm 已改为移到废纸篓，可以从废纸篓恢复。）',
+  foldersKept: (names: readonly string[]) =>
+    `这些是文件夹，没有移动：${names.join('、')}。要连文件夹一起移走，请用 rm -r。`,
   noCwd: (folder: string) => `运行命令的文件夹「${folder}」不存在，请换一个已有的文件夹。`,
   noSandbox: '这台电脑上找不到 /usr/bin/sandbox-exec，命令没有运行：本机命令只在沙箱里运行。',
   runNotFound: '找不到这个后台命令。',
@@ -40,6 +42,9 @@ export const computerHost = {
   tooManyEntries: '这个文件夹超过 1000 项，请换个更具体的位置。',
   notAFile: (path: string) => `「${path}」不是普通文件。`,
   tooLarge: (limitBytes: number) => `文件超过 ${Math.round(limitBytes / 1024)} KB 上限。`,
+  notText: (path: string) => `「${path}」不是文字文件，读不出来。`,
+  otherEncoding: (path: string, encoding: string) =>
+    `「${path}」不是 UTF-8，是按 ${encoding} 读出来的；如果有乱码，就是猜错了编码。用文件工具写回去会变成 UTF-8。`,
   notPdf: '请选择 PDF 文件。',
   badOffice: (path: string) => `读不出 ${path} 里的文字：文件可能损坏或加了密码。`,
   officeCut: (path: string, limit: number) =>
@@ -84,6 +89,8 @@ export const computerHost = {
     copyTooLarge: (path: string) =>
       `「${path}」超过 1 万项或 2 GB，复制会很久。请改用 run_command_background 在后台复制（例如 cp -R 或 ditto）。`,
     notFound: '文件里没有找到要替换的文字，请先读文件，按原文（包括空格和换行）复制。',
+    notUtf8: (path: string, encoding: string) =>
+      `「${path}」的编码是 ${encoding}，不是 UTF-8，没有改。要保留原来的编码，请用命令行（比如 python）按 ${encoding} 读写。`,
     ambiguous: (count: number) =>
       `要替换的文字在文件里出现了 ${count} 次。请带上更多上下文让它只出现一次，或设 all=true 全部替换。`,
     badImage: (path: string) => `「${path}」看起来是图片，但没能读出来。`,

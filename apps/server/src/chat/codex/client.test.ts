@@ -22,9 +22,15 @@ function script(source: string): CodexClient {
 }
 
 test('the program gets none of the server’s secrets', () => {
-  const server = { PATH: '/bin', HOME: '/h', CODEX_HOME: '/c', OPENAI_API_KEY: 'k', DATA_DIR: '/d' }
+  const server = { PATH: '/bin', HOME: '/h', LANG: 'C', CODEX_HOME: '/c', OPENAI_API_KEY: 'k', DATA_DIR: '/d' }
   const network = { HTTPS_PROXY: 'p', PATH: '/net', CODEX_HOME: '/other' }
-  expect(codexEnvironment(server, network)).toEqual({ PATH: '/net', HOME: '/h', HTTPS_PROXY: 'p', CODEX_HOME: '/c' })
+  expect(codexEnvironment(server, network)).toEqual({
+    PATH: '/net',
+    HOME: '/h',
+    LANG: 'C',
+    HTTPS_PROXY: 'p',
+    CODEX_HOME: '/c',
+  })
 })
 
 test('answers find their requests in any order, also while the program uses the same id', async () => {

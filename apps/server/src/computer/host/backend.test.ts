@@ -47,6 +47,13 @@ describe.skipIf(lacks('zsh', 'bwrap'))('a command', () => {
     expect(result).toMatchObject({ stdout: `${at('a')} vi []\n`, stderr: 'no\n', exitCode: 3, truncated: false })
   })
 
+  test('takes Chinese characters whole, whatever started the server', async () => {
+    const { exec, text } = await mac({ 名单: '张三\n' })
+    for (const name of ['LANG', 'LC_ALL', 'LC_CTYPE']) vi.stubEnv(name, undefined)
+    await exec("sed -i 's/^.//' 名单")
+    expect(text('名单')).toBe('三\n')
+  })
+
   test('keeps 64 KiB of whole characters, and runs on', async () => {
     const { exec } = await mac()
     const result = await exec('repeat 50000 print -n 汉; echo done >&2')
@@ -97,9 +104,12 @@ describe.skipIf(lacks('zsh', 'bwrap'))('a command', () => {
   })
 
   test('that removes moves to the Trash', async () => {
-    const { exec, text, at } = await mac({ "it's.txt": 'kept' })
-    expect(await exec(`rm "it's.txt"`)).toMatchObject({ exitCode: 0, stdout: `${texts.trashed}\n` })
-    expect([text(".Trash/it's.txt"), existsSync(at("it's.txt"))]).toEqual(['kept', false])
+    const { exec, text, at } = await mac({ "[1] it's.txt": 'kept', 'old/a': '', 'old/%s/': '' })
+    expect(await exec(`rm "[1] it's.txt"`)).toMatchObject({ exitCode: 0, stdout: `${texts.trashed}\n` })
+    expect([text(".Trash/[1] it's.txt"), existsSync(at("[1] it's.txt"))]).toEqual(['kept', false])
+    expect(await exec('rm old/*')).toMatchObject({ stdout: `${texts.foldersKept(['%s'])}\n${texts.trashed}\n` })
+    expect([existsSync(at('.Trash/a')), existsSync(at('old/%s'))]).toEqual([true, true])
+    expect(await exec('rm old')).toMatchObject({ exitCode: 1, stderr: expect.stringMatching(/old.*directory/) })
     expect(await exec('rm missing')).toMatchObject({ exitCode: 1, stdout: '' })
   })
 

@@ -1,10 +1,15 @@
 import type { Environment } from '../env-file.ts'
 
-const INHERITED = ['PATH', 'HOME', 'USER', 'LANG', 'TMPDIR', 'SHELL', 'TERM', 'SSH_AUTH_SOCK', 'GNUPGHOME']
+const LOCALE = ['LANG', 'LC_ALL', 'LC_CTYPE']
+const INHERITED = ['PATH', 'HOME', 'USER', ...LOCALE, 'TMPDIR', 'SHELL', 'TERM', 'SSH_AUTH_SOCK', 'GNUPGHOME']
+
+/** An application that was started from the Finder has no locale, and then `sed` cuts Chinese characters apart. */
+const UTF8 = process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8'
 
 /** What any child process may have of the server's environment. The rest holds the server's keys. */
 export function inheritedEnvironment(server: Environment = process.env): Record<string, string> {
-  return pickVariables(server, INHERITED)
+  const inherited = pickVariables(server, INHERITED)
+  return LOCALE.some((name) => inherited[name]) ? inherited : { ...inherited, LC_CTYPE: UTF8 }
 }
 
 export function pickVariables(env: Environment, names: readonly string[]): Record<string, string> {

@@ -12,6 +12,7 @@ const SYSTEMS = {
   1904: { epoch: Date.UTC(1904, 0, 1), lastSerial: 2_957_003 },
 }
 const MONTHS = 'January February March April May June July August September October November December'.split(' ')
+const CHINESE_WEEKDAYS = '日一二三四五六'
 const WEEKDAYS = 'Sunday Monday Tuesday Wednesday Thursday Friday Saturday'.split(' ')
 
 /** `undefined` for a value that is no date: a negative one, or one after the year 9999. */
@@ -36,6 +37,8 @@ export function renderDate(value: number, tokens: readonly Token[], system: Date
         return letters <= 2 ? padded(month) : MONTHS[month - 1]?.slice(0, { 3: 3, 4: Infinity }[letters] ?? 1)
       case 'd':
         return letters <= 2 ? padded(day) : WEEKDAYS[weekday]?.slice(0, letters === 3 ? 3 : Infinity)
+      case 'a':
+        return (letters === 4 ? '星期' : '') + CHINESE_WEEKDAYS.charAt(weekday)
       case 'h':
         return padded(twelveHours ? hour % 12 || 12 : hour)
       case 'minute':

@@ -7,7 +7,7 @@ export interface Token {
 
 /** In brackets: the time that has elapsed, which doesn't start again after a day, an hour or a minute. */
 const TIME_KINDS = ['h', 'minute', 's', '[h]', '[m]', '[s]'] as const
-const DATE_KINDS = ['y', 'm', 'd', ...TIME_KINDS] as const
+const DATE_KINDS = ['y', 'm', 'd', 'a', ...TIME_KINDS] as const
 
 type DateKind = (typeof DATE_KINDS)[number]
 
@@ -68,6 +68,8 @@ const RULES: [RegExp, Token['kind'] | ((captured: string) => Token | undefined)]
   [/^y+/i, 'y'],
   [/^m+/i, 'm'],
   [/^d+/i, 'd'],
+  // The weekday in Chinese.
+  [/^a{3,4}/i, 'a'],
   [/^h+/i, 'h'],
   [/^s+/i, 's'],
   [/^[0#?.,]+/, 'digits'],

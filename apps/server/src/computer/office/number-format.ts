@@ -1,8 +1,9 @@
 /** Shows a numeric cell as the spreadsheet would: as a date, a percentage, an amount. */
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { type Entries, textOf } from './archive.ts'
+import type { Entries } from './archive.ts'
 import { type DateSystem, renderDate } from './date-format.ts'
 import { formatSections, formatTokens, isDateOrTime, sectionCondition, type Token } from './format-code.ts'
+import { xmlOf } from './parts.ts'
 import { decodeEntities, elements, firstElement } from './xml.ts'
 
 /** `undefined` when the value is best shown as it is stored. */
@@ -50,14 +51,14 @@ const BUILTIN_NUMBER_FORMATS: Record<number, string> = {
 
 /** The formatter takes a cell's style and its value as written. It reads each format once. */
 export function numberFormatter(files: Entries): (style: number, written: string) => string {
-  const styles = textOf(files, 'xl/styles.xml')
+  const styles = xmlOf(files, 'xl/styles.xml')
   const custom = new Map<number, string>()
   for (const { attributes } of elements(styles, 'numFmt')) {
     custom.set(Number(attributes.get('numFmtId')), decodeEntities(attributes.get('formatCode') ?? ''))
   }
   const cellStyles = elements(firstElement(styles, 'cellXfs')?.content ?? '', 'xf')
   const formatIds = Array.from(cellStyles, ({ attributes }) => Number(attributes.get('numFmtId') ?? 0))
-  const date1904 = firstElement(textOf(files, 'xl/workbook.xml'), 'workbookPr')?.attributes.get('date1904')
+  const date1904 = firstElement(xmlOf(files, 'xl/workbook.xml'), 'workbookPr')?.attributes.get('date1904')
   const system = date1904 === '1' || date1904 === 'true' ? 1904 : 1900
 
   const renderers = new Map<number, Render>()

@@ -1,13 +1,23 @@
-/** How the parts of an office document find each other. */
+/** The parts of an office document, and how they find each other. */
 import { posix } from 'node:path'
 import { type Entries, textOf } from './archive.ts'
-import { decodeEntities, elements } from './xml.ts'
+import { decodeEntities, elements, withUsualPrefixes, type XmlElement } from './xml.ts'
+
+/** A missing part is empty. */
+export function xmlOf(files: Entries, part: string): string {
+  return withUsualPrefixes(textOf(files, part))
+}
+
+/** The id under which an element names another part. The prefix differs; an "id" without one is something else. */
+export function relationshipId({ attributes }: XmlElement): string {
+  return [...attributes].find(([name]) => name.endsWith(':id'))?.[1] ?? ''
+}
 
 /** By id. A target is the name of an entry, which may be missing. */
 export function partRelationships(files: Entries, part: string): Map<string, { type: string; target: string }> {
   const { dir, base } = posix.parse(part)
   const found = new Map<string, { type: string; target: string }>()
-  for (const { attributes } of elements(textOf(files, posix.join(dir, '_rels', `${base}.rels`)), 'Relationship')) {
+  for (const { attributes } of elements(xmlOf(files, posix.join(dir, '_rels', `${base}.rels`)), 'Relationship')) {
     const id = attributes.get('Id')
     const written = decodeEntities(attributes.get('Target') ?? '')
     const target = written.startsWith('/') ? written.slice(1) : posix.join(dir, written)

@@ -22,6 +22,33 @@ test('a document is its paragraphs, up to the limit', () => {
   ])
 })
 
+test('a document reads as it is printed: no hyphen lost, no text box twice, no pinyin', () => {
+  const textBox = (inner: string) =>
+    `<mc:AlternateContent><mc:Choice Requires="wps"><w:p><w:t>应付 500 元</w:t></w:p></mc:Choice>
+     <mc:Fallback><w:p><w:t>应付 500 元</w:t></w:p>${inner}</mc:Fallback></mc:AlternateContent>`
+  const ruby =
+    '<w:ruby><w:rt><w:r><w:t>qiú</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>仇</w:t></w:r></w:rubyBase></w:ruby>'
+  const bytes = zip({
+    'word/document.xml': `<w:p><w:t>2020</w:t><w:noBreakHyphen/><w:t>2025</w:t></w:p>
+      <w:p>${textBox(textBox(''))}<w:t>我叫</w:t>${ruby}<w:t>小雨</w:t></w:p>`,
+  })
+  expect(officeText('docx', bytes).text).toBe('2020-2025\n应付 500 元\n我叫仇小雨')
+})
+
+test('elements may bear any prefix that is bound to their namespace, or none', () => {
+  const main = (kind: string) => `http://schemas.openxmlformats.org/${kind}/2006/main`
+  const sheet = zip({
+    'xl/workbook.xml': `<?xml version="1.0"?><x:workbook xmlns:x="${main('spreadsheetml')}"><x:sheets>
+      <x:sheet name="账" sheetId="1" d3p1:id="a" xmlns:d3p1="…/relationships"/></x:sheets></x:workbook>`,
+    'xl/_rels/workbook.xml.rels': related({ a: 'worksheets/one.xml' }),
+    'xl/worksheets/one.xml': `<x:worksheet xmlns:x="${main('spreadsheetml')}"><x:row><x:c t="s"><x:v>0</x:v></x:c></x:row></x:worksheet>`,
+    'xl/sharedStrings.xml': `<x:sst xmlns:x="${main('spreadsheetml')}"><x:si><x:t>东京</x:t><x:rPh><x:t>トウキョウ</x:t></x:rPh></x:si></x:sst>`,
+  })
+  expect(officeText('xlsx', sheet).text).toBe('## 工作表 账\n东京')
+  const document = `<document xmlns="${main('wordprocessingml')}"><p><r><t>字</t><tab/></r></p></document>`
+  expect(officeText('docx', zip({ 'word/document.xml': document })).text).toBe('字')
+})
+
 test('slides come in their listed order, with their line breaks and their notes', () => {
   const slides = {
     'ppt/slides/slide10.xml': '<a:p><a:t>10</a:t><a:br><a:rPr/></a:br><a:t>20</a:t></a:p>',

@@ -1,10 +1,10 @@
 /** Word, PowerPoint and Excel files as plain text. */
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { type Entries, textOf, unzip } from './archive.ts'
-import { numberedParts, partRelationships } from './parts.ts'
+import { type Entries, unzip } from './archive.ts'
+import { numberedParts, partRelationships, relationshipId, xmlOf } from './parts.ts'
 import { workbookLines } from './workbook.ts'
-import { decodeEntities, elements } from './xml.ts'
+import { decodeEntities, elements, withoutElements } from './xml.ts'
 
 const OFFICE_EXTENSIONS = ['docx', 'pptx', 'xlsx'] as const
 
@@ -39,7 +39,7 @@ export function officeText(kind: OfficeKind, bytes: Buffer, limit = Infinity): {
 function documentLines(files: Entries): Iterable<string> {
   const main = 'word/document.xml'
   if (!files.has(main)) throw new Error(`no ${main}`)
-  return paragraphs(textOf(files, main), 'w')
+  return paragraphs(xmlOf(files, main), 'w')
 }
 
 function* presentationLines(files: Entries): Generator<string> {
@@ -47,7 +47,7 @@ function* presentationLines(files: Entries): Generator<string> {
     const page = index + 1
     if (index > 0) yield ''
     yield texts.slide(page)
-    yield [...paragraphs(textOf(files, slide), 'a')].join('\n') || texts.emptySlide
+    yield [...paragraphs(xmlOf(files, slide), 'a')].join('\n') || texts.emptySlide
     const notes = notesOf(files, slide, page)
     if (notes.trim()) yield* ['', texts.notes, notes]
   }
@@ -57,8 +57,8 @@ function slidesOf(files: Entries): string[] {
   const main = 'ppt/presentation.xml'
   const related = partRelationships(files, main)
   const listed: string[] = []
-  for (const { attributes } of elements(textOf(files, main), 'p:sldId')) {
-    const slide = related.get(attributes.get('r:id') ?? '')?.target
+  for (const entry of elements(xmlOf(files, main), 'p:sldId')) {
+    const slide = related.get(relationshipId(entry))?.target
     if (slide && files.has(slide)) listed.push(slide)
   }
   return listed.length > 0 ? listed : numberedParts(files, /^ppt\/slides\/slide(\d+)\.xml$/)
@@ -68,18 +68,30 @@ function slidesOf(files: Entries): string[] {
 function notesOf(files: Entries, slide: string, page: number): string {
   const notes = [...partRelationships(files, slide).values()].find(({ type }) => type.endsWith('/notesSlide'))
   if (!notes) return ''
-  const lines = [...paragraphs(textOf(files, notes.target), 'a')].flatMap((paragraph) => paragraph.split('\n'))
+  const lines = [...paragraphs(xmlOf(files, notes.target), 'a')].flatMap((paragraph) => paragraph.split('\n'))
   return lines.filter((line) => line.trim() !== String(page)).join('\n')
 }
 
-/** Those that aren't blank. Word's elements begin with "w:", those of slides with "a:". */
+/** What stands for a character. */
+const MARKS = new Map([
+  ['w:tab', '\t'],
+  ['a:tab', '\t'],
+  ['w:br', '\n'],
+  ['a:br', '\n'],
+  ['w:noBreakHyphen', '-'],
+])
+
+/**
+ * Those that aren't blank. Word's elements begin with "w:", those of slides with "a:". A text box is stored once more
+ * for old programs ("mc:Fallback"), and a word's pinyin beside it ("w:rt").
+ */
 function* paragraphs(xml: string, prefix: 'w' | 'a'): Generator<string> {
-  for (const piece of xml.split(`</${prefix}:p>`)) {
+  for (const piece of withoutElements(xml, 'mc:Fallback').split(`</${prefix}:p>`)) {
     let text = ''
-    for (const { name, content } of elements(piece, `${prefix}:t`, 'w:tab', 'a:tab', 'w:br', 'a:br')) {
-      if (name.endsWith(':tab')) text += '\t'
-      else if (name.endsWith(':br')) text += '\n'
-      else if (!content.includes('<')) text += decodeEntities(content)
+    for (const { name, content } of elements(piece, `${prefix}:t`, 'w:rt', ...MARKS.keys())) {
+      const mark = MARKS.get(name)
+      if (mark) text += mark
+      else if (name !== 'w:rt' && !content.includes('<')) text += decodeEntities(content)
     }
     if (text.trim()) yield text.trimEnd()
   }

@@ -1,8 +1,8 @@
 /** A workbook as text: each sheet under a heading, each row a line of cells parted by tabs. */
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { type Entries, textOf } from './archive.ts'
+import type { Entries } from './archive.ts'
 import { numberFormatter } from './number-format.ts'
-import { numberedParts, partRelationships } from './parts.ts'
+import { numberedParts, partRelationships, relationshipId, xmlOf } from './parts.ts'
 import { decodeEntities, elements, firstElement, type XmlElement } from './xml.ts'
 
 /** Worked out once for a shared string, however many cells name it. */
@@ -22,7 +22,7 @@ export function* workbookLines(files: Entries, limit: number): Generator<string>
     if (index > 0) yield ''
     yield texts.sheet(title || String(index + 1))
     let empty = true
-    for (const row of elements(textOf(files, part), 'row')) {
+    for (const row of elements(xmlOf(files, part), 'row')) {
       const line = rowLine(row, read, limit)
       if (line === undefined) continue
       empty = false
@@ -35,9 +35,9 @@ export function* workbookLines(files: Entries, limit: number): Generator<string>
 function sheetsOf(files: Entries): { title: string; part: string }[] {
   const main = 'xl/workbook.xml'
   const related = partRelationships(files, main)
-  const listed = Array.from(elements(textOf(files, main), 'sheet'), ({ attributes }) => ({
-    title: decodeEntities(attributes.get('name') ?? ''),
-    part: related.get(attributes.get('r:id') ?? '')?.target ?? '',
+  const listed = Array.from(elements(xmlOf(files, main), 'sheet'), (sheet) => ({
+    title: decodeEntities(sheet.attributes.get('name') ?? ''),
+    part: related.get(relationshipId(sheet))?.target ?? '',
   }))
   if (listed.length > 0) return listed
   return numberedParts(files, /^xl\/worksheets\/sheet(\d+)\.xml$/).map((part) => ({ title: '', part }))
@@ -63,7 +63,7 @@ function rowLine(row: XmlElement, read: (cell: XmlElement) => Cell, limit: numbe
 }
 
 function cellReader(files: Entries): (cell: XmlElement) => Cell {
-  const shared = Array.from(elements(textOf(files, 'xl/sharedStrings.xml'), 'si'), richText)
+  const shared = Array.from(elements(xmlOf(files, 'xl/sharedStrings.xml'), 'si'), richText)
   const format = numberFormatter(files)
   return (cell) => {
     const type = cell.attributes.get('t') ?? 'n'
@@ -77,8 +77,10 @@ function cellReader(files: Entries): (cell: XmlElement) => Cell {
   }
 }
 
+/** Without the phonetic runs ("rPh"), which say how it is read aloud. */
 function richText({ content }: XmlElement): Cell {
-  return cellOf(decodeEntities(Array.from(elements(content, 't'), (run) => run.content).join('')))
+  const runs = Array.from(elements(content, 't', 'rPh'), (run) => (run.name === 't' ? run.content : ''))
+  return cellOf(decodeEntities(runs.join('')))
 }
 
 function cellOf(text: string): Cell {

@@ -37,6 +37,47 @@ export function firstElement(xml: string, name: string): XmlElement | undefined 
   return elements(xml, name).next().value
 }
 
+/** Without the elements of that name, however they are nested. */
+export function withoutElements(xml: string, name: string): string {
+  let kept = ''
+  let from = 0
+  let depth = 0
+  for (const { 0: tag, index } of xml.matchAll(new RegExp(`</?${name}(?=[\\s/>])[^<>]*>`, 'g'))) {
+    if (tag.endsWith('/>')) continue
+    if (depth === 0) kept += xml.slice(from, index)
+    depth = Math.max(0, depth + (tag.startsWith('</') ? -1 : 1))
+    from = index + tag.length
+  }
+  return depth === 0 ? kept + xml.slice(from) : kept
+}
+
+/** The prefix of each namespace as office documents usually have it; spreadsheets have none. */
+const USUAL_PREFIXES: [namespace: RegExp, prefix: string][] = [
+  [/\/spreadsheetml\/(2006\/)?main$/, ''],
+  [/\/wordprocessingml\/(2006\/)?main$/, 'w:'],
+  [/\/presentationml\/(2006\/)?main$/, 'p:'],
+  [/\/drawingml\/(2006\/)?main$/, 'a:'],
+  [/\/markup-compatibility\/2006$/, 'mc:'],
+  [/\/package\/2006\/relationships$/, ''],
+]
+
+/** The same elements under the usual prefixes, whichever the document's root has bound. */
+export function withUsualPrefixes(xml: string): string {
+  const start = xml.search(/<[^?!]/)
+  const end = endOfTag(xml, start)
+  if (start < 0 || end < 0) return xml
+  let renamed = xml
+  for (const [name, namespace] of attributesIn(xml.slice(start, end))) {
+    const [, prefix] = /^xmlns(?::|$)(.*)/.exec(name) ?? []
+    const usual = USUAL_PREFIXES.find(([pattern]) => pattern.test(namespace))?.[1]
+    const written = prefix && `${prefix}:`
+    if (written === undefined || usual === undefined || written === usual) continue
+    if (written) renamed = renamed.replaceAll(`<${written}`, `<${usual}`).replaceAll(`</${written}`, `</${usual}`)
+    else renamed = renamed.replace(/<(\/?)(?=[A-Za-z]\w*[\s/>])/g, `<$1${usual}`)
+  }
+  return renamed
+}
+
 /** What names no character stays as it is. */
 export function decodeEntities(text: string): string {
   return text.replace(ENTITY, (entity, decimal?: string, hex?: string, name?: string) => {

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { lstat, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { encodingOf } from '#core/util/encoding.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { readOfficeText } from '../../office/read.ts'
 import { officeKind } from '../../office/text.ts'
@@ -18,7 +19,7 @@ const MAX_OFFICE_TEXT = 65_536
 const NEW_FILE_MODE = 0o644
 const texts = zhCN.computerHost
 
-/** A picture, the text of an office document, or UTF-8; anything else fails with the decoder's error. */
+/** A picture, the text of an office document, or any other text. */
 export async function read({ path: shown }: FileRequest, { access, images }: HostFiles): Promise<FileContent> {
   const path = await checkAccess(shown, access)
   const size = await sizeOfFile(path, shown)
@@ -27,7 +28,12 @@ export async function read({ path: shown }: FileRequest, { access, images }: Hos
   const kind = officeKind(path)
   checkSize(size, kind ? MAX_OFFICE_BYTES : MAX_TEXT_BYTES)
   const bytes = await readFile(path)
-  if (!kind) return { path, text: new TextDecoder('utf-8', { fatal: true }).decode(bytes) }
+  if (!kind) {
+    const encoding = encodingOf(bytes)
+    if (!encoding) throw new HostPathError(texts.notText(shown))
+    const text = new TextDecoder(encoding).decode(bytes)
+    return encoding === 'utf-8' ? { path, text } : { path, message: texts.otherEncoding(shown, encoding), text }
+  }
   try {
     const { text, cut } = await readOfficeText(kind, bytes, MAX_OFFICE_TEXT)
     return cut ? { path, truncated: true, message: texts.officeCut(shown, MAX_OFFICE_TEXT), text } : { path, text }
@@ -80,7 +86,11 @@ export async function edit({ path: shown, find, replace = '', all }: FileRequest
   checkSize(status.size, MAX_TEXT_BYTES)
   if (!find) throw new HostPathError(texts.operations.emptyFind)
 
-  const parts = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(await readFile(path)).split(find)
+  const before = await readFile(path)
+  const encoding = encodingOf(before)
+  if (!encoding) throw new HostPathError(texts.notText(shown))
+  if (encoding !== 'utf-8') throw new HostPathError(texts.operations.notUtf8(shown, encoding))
+  const parts = new TextDecoder(encoding, { ignoreBOM: true }).decode(before).split(find)
   const replacements = parts.length - 1
   if (replacements === 0) throw new HostPathError(texts.operations.notFound)
   if (replacements > 1 && !all) throw new HostPathError(texts.operations.ambiguous(replacements))

@@ -122,7 +122,7 @@ test('a folder brings no hook into a repository', async () => {
 })
 
 test('writing and editing keep a file’s mode, its byte-order mark and the replacement as it stands', async () => {
-  const { ask, at, text, put } = disk({ 'a.txt': '\ufeffx x' })
+  const { ask, at, text } = disk({ 'a.txt': '\ufeffx x' })
   fs.chmodSync(at('a.txt'), 0o666)
   expect(await ask('edit', '~/a.txt', { find: 'x', replace: '$&$', all: true })).toEqual({
     path: at('a.txt'),
@@ -133,9 +133,19 @@ test('writing and editing keep a file’s mode, its byte-order mark and the repl
 
   await ask('write', '~/full', { text: 'x'.repeat(262_144) })
   expect(fs.statSync(at('full'))).toMatchObject({ mode: 0o100644, size: 262_144 })
-  put('gbk', Buffer.from([0xba, 0xba, 0x78]))
-  await expect(ask('read', '~/gbk')).rejects.toThrow(TypeError)
-  await expect(ask('edit', '~/gbk', { find: 'x' })).rejects.toThrow(TypeError)
+})
+
+test.each([
+  ['gb18030', [0xba, 0xba, 0xd7, 0xd6]],
+  ['utf-16le', [0xff, 0xfe, 0x49, 0x6c, 0x57, 0x5b]],
+])('a text in %s is read, and says so, but isn’t edited', async (encoding, bytes) => {
+  const { ask, at, put } = disk()
+  put('text', Buffer.from(bytes))
+  const message = texts.otherEncoding('~/text', encoding)
+  expect(await ask('read', '~/text')).toEqual({ path: at('text'), message, text: '汉字' })
+  await expect(ask('edit', '~/text', { find: '汉' })).rejects.toThrow(texts.notUtf8('~/text', encoding))
+  put('program', Buffer.from([0x7f, 0x80, 0xff]))
+  await expect(ask('read', '~/program')).rejects.toThrow(texts.notText('~/program'))
 })
 
 test('links are copied as they are stored, and moved or trashed themselves', async () => {
@@ -169,7 +179,7 @@ test('a copy of more than 2 GiB is left to a background command', async () => {
   }
 })
 
-test('without the trash program Finder is asked, and a failure is told', async () => {
+test('without the trash program the system is asked by a script, and a failure is told', async () => {
   const { ask, has, at } = disk({ a: '', b: '' }, { ...MAC_PROGRAMS, trash: '/nowhere' })
   await ask('trash', '~/a')
   expect(has('.Trash/a')).toBe(true)

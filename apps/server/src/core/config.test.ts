@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { realpathSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../test/config.ts'
@@ -36,7 +37,7 @@ test.each([
   [{ COMPUTER_ENABLED: 'false' }, { computerEnabled: false }],
   [{ COMPUTER_PROVIDER: 'e2b-desktop', COMPUTER_ENABLED: 'yes' }, { computerEnabled: false }],
   [{ COMPUTER_PROVIDER: 'docker', COMPUTER_ENABLED: 'true' }, { computerEnabled: true }],
-  [{ COMPUTER_HOST_ROOTS: [' /a ', '', '/b'].join(delimiter) }, { computerHostRoots: ['/a', '/b'] }],
+  [{ COMPUTER_HOST_ROOTS: [' /a ', '', '~/b'].join(delimiter) }, { computerHostRoots: ['/a', `${homedir()}/b`] }],
   [{ BROWSER_WORKER_URL: 'worker:9000' }, { workerUrl: 'http://worker:9000' }],
   [{ BROWSER_WORKER_URL: ' https://10.0.0.5:9000' }, { workerUrl: 'https://10.0.0.5:9000' }],
   [{ ALLOWED_ORIGINS: 'a, b' }, { allowedOrigins: ['a', ' b'] }],

@@ -21,6 +21,8 @@ export const retentionDays = {
   routines: 90,
   proactive: 90,
   webhookEvents: 3,
+  /** They wait behind a run that isn't done. */
+  waitingWebhookEvents: 30,
 } as const
 
 /** Where diagnostic reports go. A build setting: `.invalid` never resolves, so nothing leaves until it is set. */
@@ -176,7 +178,10 @@ function computerSettings(env: Environment) {
   return {
     computerProvider,
     computerEnabled,
-    computerHostRoots: env.COMPUTER_HOST_ROOTS?.split(delimiter).flatMap((root) => nonBlank(root) ?? []),
+    // In an env file no shell has expanded the "~".
+    computerHostRoots: env.COMPUTER_HOST_ROOTS?.split(delimiter).flatMap(
+      (root) => nonBlank(root)?.replace(/^~(?=\/|$)/, () => homedir()) ?? [],
+    ),
     computerImage: env.COMPUTER_IMAGE ?? 'kelvarn-computer:local',
     computerDeploymentId,
     computerE2bTemplate: nonBlank(env.COMPUTER_E2B_TEMPLATE) ?? 'desktop',

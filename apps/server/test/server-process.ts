@@ -1,6 +1,6 @@
 /**
- * The standalone server as a child process, as `npm start` runs it. The end-to-end tests and the benchmark share this,
- * so it imports nothing of the test runner.
+ * The server as a child process, as `npm start` runs it unless another program is to host it. The end-to-end tests and
+ * the benchmark share this, so it imports nothing of the test runner.
  *
  *     await using server = await startServer({ dataDir, env: provider.env })
  *     await server.signIn()
@@ -18,6 +18,8 @@ export interface ServerOptions {
   env?: Record<string, string | undefined>
   /** A command that prepares the process and then becomes the server, whose command line follows it. */
   launcher?: string[]
+  /** The program that hosts the server. It says "API ready at" when `PORT` answers. */
+  entry?: string
 }
 
 /** The process ended before it was ready. */
@@ -33,9 +35,9 @@ class StartFailure extends Error {
 }
 
 /** Resolves when the server says that it is ready, or rejects with a `StartFailure`. */
-export async function startServer({ dataDir, env = {}, launcher }: ServerOptions): Promise<ServerProcess> {
+export async function startServer({ env = {}, ...options }: ServerOptions): Promise<ServerProcess> {
   for (;;) {
-    const server = new ServerProcess(dataDir, { ...env, PORT: env.PORT ?? String(await freePort()) }, launcher)
+    const server = new ServerProcess({ ...options, env: { ...env, PORT: env.PORT ?? String(await freePort()) } })
     const exitCode = await Promise.race([server.ready, server.exited])
     if (exitCode === undefined) return server
     const portTakenMeanwhile = !env.PORT && server.output.includes('EADDRINUSE')
@@ -64,10 +66,10 @@ export class ServerProcess implements AsyncDisposable {
   token = ''
   readonly #child: ChildProcess
 
-  constructor(dataDir: string, env: ServerOptions['env'] & { PORT: string }, launcher: string[] = []) {
+  constructor({ dataDir, env, launcher = [], entry = ENTRY }: ServerOptions & { env: { PORT: string } }) {
     this.dataDir = dataDir
     this.url = `http://127.0.0.1:${env.PORT}`
-    const [program = '', ...args] = [...launcher, process.execPath, ENTRY]
+    const [program = '', ...args] = [...launcher, process.execPath, entry]
     this.#child = spawn(program, args, {
       env: { PATH: process.env.PATH, HOME: dataDir, DATA_DIR: dataDir, ...env },
       stdio: ['ignore', 'pipe', 'pipe'],

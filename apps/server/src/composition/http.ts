@@ -70,7 +70,7 @@ export function buildHttp(system: System, { mediaFetch, voice }: ComputerHost): 
     webhooks: webhookRoutes({ secrets, routines: system.routines, agent: system.routineRuns }),
     routes: [
       // The server core.
-      ['/api', eventRoutes(events, { filter: forPages })],
+      ['/api', eventRoutes(events, { auth, filter: forPages })],
       ['/api', usageRoutes({ usage })],
       ['/api', settingsRoutes({ config, store })],
       ['/api', secretRoutes({ secrets })],
@@ -91,7 +91,7 @@ export function buildHttp(system: System, { mediaFetch, voice }: ComputerHost): 
       ],
       ['/api/copilotkit', resumeRoutes({ chatResume })],
       ['/api/copilotkit/threads', threadRoutes({ threads, runner, classmates, connections: system.connections.cards })],
-      ['/api/copilotkit', makeRuntime({ config, runner, agents, createConversationAgent, setupProblem })],
+      ['/api/copilotkit', makeRuntime({ config, runner, threads, agents, createConversationAgent, setupProblem })],
 
       // Background work.
       ['/api', notificationRoutes(system)],

@@ -1,4 +1,5 @@
 /** Conversations with the started server, held by the public AG-UI client. */
+import { randomUUID } from 'node:crypto'
 import { encodeZovAction, zovToolResultSchema } from '@assistant/domain/zov'
 import { expect, test } from 'vitest'
 import type { ModelSettings } from '#chat/models/profile.ts'
@@ -77,6 +78,20 @@ test('a conversation: tools, a second page, a stop, a choice; then its events an
   expect(await user.call('GET', '/copilotkit/threads?agentId=default')).toMatchObject({
     threads: [{ id: 'other' }, { id: 'trip', name: '帮我安排去杭州' }],
   })
+  await user.stopServer()
+})
+
+test('a thread goes on when its photos outgrow what other requests may bring', SCENARIO, async () => {
+  const provider = await model(['好看。', '也好看。', '在。'])
+  const user = await startAndSignIn(await newInstallation({ ...provider.env, MEMORY_EXTRACTION: 'false' }))
+  const source = { type: 'data', mimeType: 'image/png', value: 'A'.repeat(7_000_000) }
+  for (const content of [[{ type: 'image', source }], [{ type: 'image', source }], '在吗？']) {
+    // As the public client does, with all that the thread has.
+    const messages = [...(await user.messages('t')), { id: randomUUID(), role: 'user', content }]
+    const turn = await user.server.request('POST', '/api/copilotkit/agent/default/run', { threadId: 't', messages })
+    expect(await turn.text()).toContain('RUN_FINISHED')
+  }
+  expect((await user.words('t')).slice(-2)).toEqual(['在吗？', '在。'])
   await user.stopServer()
 })
 

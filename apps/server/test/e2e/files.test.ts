@@ -6,17 +6,21 @@ import { importData } from '#core/export/import-data.ts'
 import type { FileRecord } from '#core/files/files.ts'
 import { temporaryFolder } from '../config.ts'
 import { type Answer, Hold } from '../provider.ts'
-import { calling, model, newInstallation, SCENARIO, startAndSignIn } from './user.ts'
+import { calling, HOSTS, model, newInstallation, SCENARIO, startAndSignIn } from './user.ts'
 
-test('a form is filled and served by link, and an export in mid-turn opens with everything', SCENARIO, async () => {
+test.for(HOSTS)('a form is filled, and an export in mid-turn opens with everything ($host)', SCENARIO, async (host) => {
   const answers: (Answer | string)[] = []
   const provider = await model(answers)
   const env = { MEMORY_EXTRACTION: 'false' }
-  const user = await startAndSignIn(await newInstallation(env))
+  const user = await startAndSignIn({ ...(await newInstallation(env)), ...host })
 
   const form = new FormData()
   form.set('file', new File([await createSamplePdf()], '同意书.pdf'))
-  const blank = await user.call<FileRecord>('POST', '/files', form)
+  // As a stream, whose length nobody knows beforehand.
+  const { headers, body } = new Response(form)
+  headers.set('Authorization', `Bearer ${user.server.token}`)
+  const upload = await fetch(`${user.server.url}/api/files`, { method: 'POST', headers, body, duplex: 'half' })
+  const blank = (await upload.json()) as FileRecord
   const fields = { participant_name: 'Li Lei', permission_granted: true }
   const filled = await user.call<FileRecord>('POST', `/files/${blank.id}/fill`, { fields })
   await expect(user.call('POST', `/files/${blank.id}/fill`, { fields: { nobody: 'x' } })).rejects.toThrow('422')
@@ -50,7 +54,7 @@ test('a form is filled and served by link, and an export in mid-turn opens with 
   await user.stopServer()
 
   const { directory } = await importData(archive, temporaryFolder())
-  const copy = await startAndSignIn({ dataDir: directory, env })
+  const copy = await startAndSignIn({ dataDir: directory, env, ...host })
   await (await copy.events()).sees('proactive.message', { threadId: 't' })
   expect(await copy.words('t')).toEqual(['把家长也填上', '我来填。', '填好了。', '还差什么？', '还差紧急联系人。'])
   expect(provider.requests.at(-1)?.headers.authorization).toBe('Bearer key-in-the-vault')
@@ -58,6 +62,8 @@ test('a form is filled and served by link, and an export in mid-turn opens with 
   expect(await (await fetch(copy.server.url + pathname + search)).bytes()).toEqual(bytes)
   const restored = await (await copy.server.request('GET', `/api/files/${byAgent}/content`)).bytes()
   expect(await valuesIn(restored)).toMatchObject({ participant_name: 'Li Lei', guardian_name: 'Han Meimei' })
+  await copy.call('DELETE', '/copilotkit/threads/t')
+  expect(await copy.words('t')).toEqual([])
   await copy.stopServer()
 })
 

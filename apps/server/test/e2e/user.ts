@@ -22,6 +22,12 @@ export function eventually<T>(check: () => T): Promise<T> {
 /** For `test.for`. Without a PostgreSQL server its case is skipped. */
 export const DATABASES = ['embedded', 'PostgreSQL'] as const
 
+/** For `test.for`: which programs host the same server. They hand it their requests each in their own way. */
+export const HOSTS: { host: string; entry?: string }[] = [
+  { host: 'npm start' },
+  { host: 'the desktop shell', entry: join(import.meta.dirname, '../../../desktop/test/hosted-server.ts') },
+]
+
 /** A data folder and a database that no server has used yet. */
 export async function newInstallation(env: ServerOptions['env'] = {}): Promise<ServerOptions> {
   const dataDir = temporaryFolder()

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { EventType } from '@ag-ui/core'
-import { jsonb, type Query, type SqlValue, type Store } from '#core/db/store.ts'
+import { jsonb, type Query, type SqlValue } from '#core/db/store.ts'
 import { DEFAULT_OWNER } from '#core/identity.ts'
 import { isRecord } from '#core/util/json.ts'
 import { CLASSMATE_RUNS } from '../agents/classmates/types.ts'
@@ -19,6 +19,7 @@ import {
   type ThreadListing,
   type ThreadMessage,
   type ThreadRow,
+  type ThreadStore,
   type ThreadSummary,
   type Todo,
   TURNS,
@@ -30,8 +31,6 @@ interface ListOptions {
   limit?: number
   cursor?: string
 }
-
-type ThreadStore = Pick<Store, 'query' | 'transaction' | 'cleanRecord'>
 
 const PAGE_SIZE = 50
 const MAX_PAGE_SIZE = 200
@@ -126,6 +125,13 @@ export class Threads {
     if (!this.getThread(owner, threadId)) return []
     const { messages } = await this.runs.head(threadId)
     return this.#store.cleanRecord(owner, messages).map(withTaskIds)
+  }
+
+  /** Without reading the messages once more, however large they are. */
+  async messageIds(owner: string, threadId: string): Promise<Set<string>> {
+    if (!this.getThread(owner, threadId)) return new Set()
+    const { messages } = await this.runs.head(threadId)
+    return new Set(messages.map(({ id }) => id))
   }
 
   async events(owner: string, threadId: string): Promise<ChatEvent[]> {
@@ -244,7 +250,7 @@ export class Threads {
   async reload(owner: string): Promise<void> {
     for (const { id } of [...this.#cache.rows.values()].filter((thread) => thread.owner === owner)) {
       await this.#cache.exclusive(id, async () => {
-        this.#cache.forgetHistory(id)
+        this.runs.forget(owner, id)
         await this.#remember(`select ${THREAD_COLUMNS} from threads where id = $1`, [id])
       })
     }

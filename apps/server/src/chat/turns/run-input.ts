@@ -59,9 +59,17 @@ const forwardedPropsSchema = z
   })
   .catch(() => ({}))
 
-const membersSchema = z.object({
-  // The database would store any other id under a different spelling, and the thread wouldn't be found again.
-  threadId: z.string().refine((id) => id !== '' && id.isWellFormed() && !id.includes('\0')),
+// The database would store any other id under a different spelling, and the thread wouldn't be found again.
+const threadIdSchema = z.string().refine((id) => id !== '' && id.isWellFormed() && !id.includes('\0'))
+
+/** Any request about a thread, with its messages as they came. */
+export const threadRequestSchema = z
+  .looseObject({ threadId: threadIdSchema, messages: z.array(z.unknown()) })
+  .refine((input) => !nestsDeeperThan(input, MAX_JSON_DEPTH), 'Nested too deeply')
+
+/** The request's own run id is never used: every turn gets a new one. */
+const runInputSchema: z.ZodType<Omit<RunInput, 'runId'>> = z.object({
+  threadId: threadIdSchema,
   messages: messagesSchema,
   tools: z.array(ToolSchema).default([]),
   context: z.array(ContextSchema).default([]),
@@ -69,8 +77,14 @@ const membersSchema = z.object({
   forwardedProps: forwardedPropsSchema,
 })
 
-/** The request's own run id is never used: every turn gets a new one. */
-export const runInputSchema: z.ZodType<Omit<RunInput, 'runId'>> = z
-  .unknown()
-  .refine((input) => !nestsDeeperThan(input, MAX_JSON_DEPTH), 'Nested too deeply')
-  .pipe(membersSchema)
+/**
+ * A page sends its whole thread back. The messages that the thread has are left out unseen: the stored ones count, and
+ * none of them may keep a new one from being heard.
+ */
+export function readRunInput(
+  request: z.output<typeof threadRequestSchema>,
+  storedIds: ReadonlySet<unknown>,
+): z.ZodSafeParseResult<Omit<RunInput, 'runId'>> {
+  const messages = request.messages.filter((message) => !isRecord(message) || !storedIds.has(message.id))
+  return runInputSchema.safeParse({ ...request, messages })
+}

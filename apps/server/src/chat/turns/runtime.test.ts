@@ -28,6 +28,7 @@ async function serve(script: Script = [], options: Partial<RuntimeOptions> = {})
   const runtime = makeRuntime({
     config: { agentBackend: 'model' },
     runner,
+    threads,
     agents: { list: async () => [defaultAgentProfile(), bo] },
     createConversationAgent: conversationAgents(chat.services),
     setupProblem: async () => undefined,
@@ -69,6 +70,17 @@ test('a page talks, with tools, and what it sends back after a snapshot counts o
   expect(await stored()).toEqual(['Hi', undefined, expect.any(String), '你好', 'More', 'Again'])
   expect(contents()).toEqual(await stored())
   expect(sent().history.map(({ role }) => role)).toEqual(['user', 'assistant', 'tool', 'assistant', 'user'])
+})
+
+test('what a page sends back of the thread is not looked at, so that it can refuse no new message', async () => {
+  const { post, stored } = await serve(['Hello', 'Still here'])
+  await (await post('/agent/default/run', input)).text()
+  const messages = [
+    { ...hi, content: null },
+    { ...hi, id: 'u2' },
+  ]
+  expect(await (await post('/agent/default/run', { ...input, messages })).text()).toContain('RUN_FINISHED')
+  expect(await stored()).toEqual(['Hi', 'Hello', 'Hi', 'Still here'])
 })
 
 test('a turn that fails tells the page its code, and the thread goes on', async () => {

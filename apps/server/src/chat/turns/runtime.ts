@@ -11,17 +11,19 @@ import type { AppEnv } from '#core/http/env.ts'
 import { parseJson } from '#core/util/json.ts'
 import serverPackage from '../../../package.json' with { type: 'json' }
 import { type AgentProfile, defaultAgentProfile } from '../agents/profile.ts'
-import type { Agent } from '../engine/agent.ts'
+import type { Agent, RunInput } from '../engine/agent.ts'
 import type { CreateConversationAgent } from '../engine/conversation/index.ts'
 import { ThreadBusyError } from '../threads/errors.ts'
 import type { PgliteAgentRunner } from '../threads/runner.ts'
+import type { Threads } from '../threads/store.ts'
 import { type EventStreamOptions, eventStream, singleEvent } from './event-stream.ts'
 import { remoteAgent } from './remote-agent.ts'
-import { runInputSchema } from './run-input.ts'
+import { readRunInput, threadRequestSchema } from './run-input.ts'
 
 export interface RuntimeOptions extends EventStreamOptions {
   config: Pick<ServerConfig, 'agentBackend' | 'agentUrl' | 'agentToken'>
   runner: Pick<PgliteAgentRunner, 'run' | 'connect' | 'stop'>
+  threads: Pick<Threads, 'messageIds'>
   agents: { list(owner: string): Promise<AgentProfile[]> }
   createConversationAgent: CreateConversationAgent
   /** Why the owner can't chat yet, in words for them. */
@@ -32,10 +34,14 @@ interface AgentEnv {
   Variables: AppEnv['Variables'] & { profile: AgentProfile }
 }
 
+interface TurnEnv {
+  Variables: AppEnv['Variables'] & { input: Omit<RunInput, 'runId'> }
+}
+
 const stopSchema = z.object({ runId: z.string().optional() })
 
 export function makeRuntime(options: RuntimeOptions): Hono<AppEnv> {
-  const { config, runner, agents } = options
+  const { config, runner, threads, agents } = options
   const remote = config.agentBackend === 'agui' ? remoteAgent(config) : undefined
 
   async function profilesOf(owner: string): Promise<AgentProfile[]> {
@@ -51,6 +57,17 @@ export function makeRuntime(options: RuntimeOptions): Hono<AppEnv> {
   const setUp: MiddlewareHandler<AppEnv> = async (c, next) => {
     const problem = await options.setupProblem(c.var.owner)
     return problem ? c.json({ error: problem, message: problem, code: errorCode('GEN', 503) }, 503) : next()
+  }
+
+  const readInput: MiddlewareHandler<TurnEnv> = async (c, next) => {
+    const { data: request, error: unclear } = threadRequestSchema.safeParse(parseJson(await c.req.text()))
+    if (unclear) return invalidBody(c, unclear)
+    // The turn itself says so when the thread can't be read.
+    const stored = await threads.messageIds(c.var.owner, request.threadId).catch(() => new Set())
+    const { data: input, error: invalid } = readRunInput(request, stored)
+    if (invalid) return invalidBody(c, invalid)
+    c.set('input', input)
+    return next()
   }
 
   const knownAgent: MiddlewareHandler<AgentEnv> = async (c, next) => {
@@ -77,10 +94,9 @@ export function makeRuntime(options: RuntimeOptions): Hono<AppEnv> {
     })
   })
 
-  app.post('/agent/:agentId/run', setUp, knownAgent, async (c) => {
-    const { owner, profile } = c.var
-    const { data: input, error: invalid } = runInputSchema.safeParse(parseJson(await c.req.text()))
-    if (invalid) return invalidBody(c, invalid)
+  // Nothing is awaited between the look at the agent and the turn: it could be deleted meanwhile.
+  app.post('/agent/:agentId/run', setUp, readInput, knownAgent, (c) => {
+    const { owner, profile, input } = c.var
     try {
       const { events } = runner.run({ owner, agentId: profile.id, agent: agentFor(owner, profile), input })
       return eventStream(events, options)
@@ -92,9 +108,9 @@ export function makeRuntime(options: RuntimeOptions): Hono<AppEnv> {
 
   app.post('/agent/:agentId/connect', knownAgent, async (c) => {
     const { owner, profile } = c.var
-    const { data: input, error: invalid } = runInputSchema.safeParse(parseJson(await c.req.text()))
+    const { data: request, error: invalid } = threadRequestSchema.safeParse(parseJson(await c.req.text()))
     if (invalid) return invalidBody(c, invalid)
-    return eventStream(runner.connect({ owner, agentId: profile.id, threadId: input.threadId }), options)
+    return eventStream(runner.connect({ owner, agentId: profile.id, threadId: request.threadId }), options)
   })
 
   app.post('/agent/:agentId/stop/:threadId', knownAgent, async (c) => {

@@ -2,7 +2,7 @@ import { Hono } from 'hono'
 import { z } from 'zod'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
-import { readJson } from '#core/http/body.ts'
+import { formFile, readJson } from '#core/http/body.ts'
 import type { AppEnv } from '#core/http/env.ts'
 import { newTranscriptSchema } from './records.ts'
 import type { Transcripts } from './service.ts'
@@ -32,9 +32,8 @@ export function transcriptRoutes({ store, voice, transcripts, translations }: Tr
     })
     .post('/voice/transcribe', async (c) => {
       const engine = connected(voice)
-      const form = await c.req.formData().catch(() => undefined)
-      const audio = form?.get('audio')
-      if (!(audio instanceof File)) throw new AppError('需要 WAV 音频', 422)
+      const audio = await formFile(c, 'audio')
+      if (!audio) throw new AppError('需要 WAV 音频', 422)
       return c.json({ text: await engine.transcribe(await audio.bytes(), await voiceWordsOf(store, c.var.owner)) })
     })
     .get('/transcripts', async (c) => c.json(await transcripts.list(c.var.owner, c.req.query())))

@@ -4,7 +4,7 @@ import { testConfig } from '../../../test/config.ts'
 import { emptyStore } from '../../../test/database.ts'
 import type { ServerConfig } from '../config.ts'
 import { sha256Hex } from '../util/hash.ts'
-import { createAuth } from './auth.ts'
+import { type Auth, createAuth } from './auth.ts'
 
 const accessKey = 'the-access-key-of-this-test'
 
@@ -21,7 +21,7 @@ describe('sessions', () => {
     const { db, auth } = await setUp()
     const { token } = await auth.session(accessKey)
     expect(await db.list('system', 'sessions')).toEqual([
-      { id: sha256Hex(token), owner: 'local-user', expiresAt: Date.now() + 60_000 },
+      { id: sha256Hex(token), owner: 'local-user', mode: 'live', expiresAt: Date.now() + 60_000 },
     ])
 
     vi.advanceTimersByTime(60_000)
@@ -46,9 +46,28 @@ describe('sessions', () => {
     })
   })
 
-  test('a sample server lets anybody in', async () => {
-    const { auth } = await setUp({ mode: 'sample' })
-    expect(await auth.session()).toEqual({ token: expect.stringMatching(/^[\w-]{43}$/), mode: 'sample' })
+  test('a sample server lets anybody in, but not into the live one of the same folder', async () => {
+    const { db, auth } = await setUp({ mode: 'sample' })
+    const session = await auth.session()
+    expect(session).toEqual({ token: expect.stringMatching(/^[\w-]{43}$/), mode: 'sample' })
+    expect(await auth.owner(`Bearer ${session.token}`)).toBe('local-user')
+    const live = await createAuth(db, testConfig({ accessKey }))
+    await expect(live.owner(`Bearer ${session.token}`)).rejects.toMatchObject({ status: 401 })
+  })
+
+  test.each([
+    ['is revoked', (auth: Auth, header: string) => auth.revoke(header)],
+    ['expires', async () => void vi.advanceTimersByTime(60_001)],
+  ])('whoever follows one hears when it %s, unless they have left', async (_, end) => {
+    vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+    const { auth } = await setUp()
+    const header = `Bearer ${(await auth.session(accessKey)).token}`
+    const [stays, leaves] = [vi.fn(), vi.fn()]
+    const follow = await auth.follow(header)
+    follow(stays)
+    follow(leaves)()
+    await end(auth, header)
+    expect([stays, leaves].map(({ mock }) => mock.calls.length)).toEqual([1, 0])
   })
 })
 

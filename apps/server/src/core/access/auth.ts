@@ -3,6 +3,7 @@
  * link lets an image tag or a PDF viewer, which can send no header, load one resource for a short while.
  */
 import { createHmac, randomBytes } from 'node:crypto'
+import { EventEmitter } from 'node:events'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ServerConfig } from '../config.ts'
 import type { Store } from '../db/store.ts'
@@ -12,10 +13,11 @@ import { sameSecret, sha256Hex } from '../util/hash.ts'
 import { signingKey } from './local-keys.ts'
 
 const LINK_LIFETIME_MS = 15 * 60_000
+const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 type SessionStore = Pick<Store, 'get' | 'put' | 'remove'>
 type AuthConfig = Pick<ServerConfig, 'mode' | 'accessKey' | 'publicUrl' | 'sessionTtlSeconds'>
-type Session = { id: string; owner: string; expiresAt: number }
+type Session = { id: string; owner: string; mode: ServerConfig['mode']; expiresAt: number }
 
 export async function createAuth(db: SessionStore, config: AuthConfig & Pick<ServerConfig, 'dataDir'>): Promise<Auth> {
   return new Auth(db, config, await signingKey(config.dataDir))
@@ -25,6 +27,8 @@ export class Auth {
   readonly #db: SessionStore
   readonly #config: AuthConfig
   readonly #signingKey: string
+  /** Emits the id of each session that is revoked. */
+  readonly #revoked = new EventEmitter().setMaxListeners(0)
 
   constructor(db: SessionStore, config: AuthConfig, signingKey: string) {
     this.#db = db
@@ -42,6 +46,7 @@ export class Auth {
     const session: Session = {
       id: sha256Hex(token),
       owner: DEFAULT_OWNER,
+      mode,
       expiresAt: Date.now() + sessionTtlSeconds * 1000,
     }
     await this.#db.put('system', 'sessions', session)
@@ -50,18 +55,42 @@ export class Auth {
 
   /** The owner of the session that an `Authorization` header names; 401 without a valid one. */
   async owner(authorization?: string): Promise<string> {
-    const id = sessionId(authorization)
-    if (!id) throw new AppError(zhCN.server.signIn, 401)
-    const session = await this.#db.get<Session>('system', 'sessions', id)
-    if (session && session.expiresAt >= Date.now()) return session.owner
-    // The refusal matters more than the tidying.
-    if (session) await this.#db.remove('system', 'sessions', id).catch(() => {})
-    throw new AppError(zhCN.server.sessionExpired, 401)
+    return (await this.#session(authorization)).owner
+  }
+
+  /**
+   * For an answer that outlasts its request: a function that calls `ended` once the session has expired or is revoked,
+   * and answers the way out.
+   */
+  async follow(authorization?: string): Promise<(ended: () => void) => () => void> {
+    const { id, expiresAt } = await this.#session(authorization)
+    return (ended) => {
+      const timer = setTimeout(ended, Math.min(expiresAt - Date.now(), LONGEST_TIMER_MS))
+      this.#revoked.on(id, ended)
+      return () => {
+        clearTimeout(timer)
+        this.#revoked.off(id, ended)
+      }
+    }
   }
 
   async revoke(authorization?: string): Promise<void> {
     const id = sessionId(authorization)
-    if (id) await this.#db.remove('system', 'sessions', id)
+    if (!id) return
+    await this.#db.remove('system', 'sessions', id)
+    this.#revoked.emit(id)
+  }
+
+  async #session(authorization: string | undefined): Promise<Session> {
+    const id = sessionId(authorization)
+    if (!id) throw new AppError(zhCN.server.signIn, 401)
+    const session = await this.#db.get<Session>('system', 'sessions', id)
+    const expired = session && session.expiresAt < Date.now()
+    // The refusal matters more than the tidying.
+    if (expired) await this.#db.remove('system', 'sessions', id).catch(() => {})
+    // A live server may have the folder of a sample one, which lets anybody in.
+    if (!session || expired || session.mode !== this.#config.mode) throw new AppError(zhCN.server.sessionExpired, 401)
+    return session
   }
 
   /** A link to `path`, given percent-encoded as a URL carries it. The host is not signed: any way in will do. */

@@ -4,8 +4,11 @@ import type { AddressInfo } from 'node:net'
 import { setImmediate } from 'node:timers/promises'
 import { getRequestListener } from '@hono/node-server'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { testConfig } from '../../../test/config.ts'
+import { emptyStore } from '../../../test/database.ts'
 import { captureLog } from '../../../test/log.ts'
 import { mountRoutes } from '../../../test/routes.ts'
+import { createAuth } from '../access/auth.ts'
 import { type EventBus, MemoryEventBus } from './bus.ts'
 import { type EventFilter, eventRoutes } from './routes.ts'
 
@@ -21,14 +24,17 @@ async function serve({ keepAliveMs, filter = (event) => event }: { keepAliveMs?:
       unsubscribe()
     }
   }
-  const { app } = mountRoutes('/api', eventRoutes({ subscribe }, { keepAliveMs, filter }), 'me')
+  const auth = await createAuth(await emptyStore(), testConfig({ mode: 'sample' }))
+  const authorization = `Bearer ${(await auth.session()).token}`
+  const { app } = mountRoutes('/api', eventRoutes({ subscribe }, { auth, keepAliveMs, filter }), 'me')
   const server = createServer(getRequestListener(app.fetch, { overrideGlobalObjects: false })).listen(0, '127.0.0.1')
   onTestFinished(() => server.close().closeAllConnections())
   await once(server, 'listening')
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/api/events`
 
   async function open(headers: Record<string, string> = {}) {
-    const response = await new Promise<IncomingMessage>((resolve) => get(url, { headers }, resolve))
+    const request = { headers: { authorization, ...headers } }
+    const response = await new Promise<IncomingMessage>((resolve) => get(url, request, resolve))
     let text = ''
     response.setEncoding('utf8').on('data', (chunk) => {
       text += chunk
@@ -38,7 +44,7 @@ async function serve({ keepAliveMs, filter = (event) => event }: { keepAliveMs?:
   }
 
   const publish = (id: string, owner = 'me') => bus.publish(owner, 'feed.updated', { id, running: true })
-  return { server, url, open, publish, listeners: () => listeners }
+  return { server, url, open, publish, listeners: () => listeners, signOut: () => auth.revoke(authorization) }
 }
 
 test("sends the owner's events as they happen, and lets go when the page leaves", async () => {
@@ -74,6 +80,16 @@ test('keeps a quiet connection alive', async () => {
   const { open } = await serve({ keepAliveMs: 10 })
   const { until } = await open()
   expect(await until('\n\n')).toMatch(/^(: keep-alive\n\n)+$/)
+})
+
+test('ends with the session', async () => {
+  const { open, publish, listeners, signOut } = await serve()
+  const { response, until } = await open()
+  publish('a')
+  await until('id: 1\n')
+  await signOut()
+  expect(listeners()).toBe(0)
+  await once(response, 'end')
 })
 
 test('a HEAD request leaves no listener behind', async () => {

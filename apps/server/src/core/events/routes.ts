@@ -1,4 +1,6 @@
 import { Hono } from 'hono'
+import type { Auth } from '../access/auth.ts'
+import { authorizationOf } from '../http/authenticate.ts'
 import type { AppEnv } from '../http/env.ts'
 import type { BusEvent, EventBus } from './bus.ts'
 
@@ -8,21 +10,32 @@ export type EventFilter = (event: BusEvent, owner: string) => BusEvent | undefin
 /** A page further behind than this is cut off, and catches up when it reconnects. */
 const MAX_QUEUED_EVENTS = 1000
 
-/** GET /events: the owner's events as server-sent events, resumed after `Last-Event-ID`. */
+interface EventRoutesOptions {
+  auth: Pick<Auth, 'follow'>
+  filter: EventFilter
+  keepAliveMs?: number
+}
+
+/** GET /events: the owner's events as server-sent events, resumed after `Last-Event-ID`, for as long as the session. */
 export function eventRoutes(
   bus: Pick<EventBus, 'subscribe'>,
-  { keepAliveMs = 15_000, filter }: { keepAliveMs?: number; filter: EventFilter },
+  { auth, filter, keepAliveMs = 15_000 }: EventRoutesOptions,
 ): Hono<AppEnv> {
-  return new Hono<AppEnv>().get('/events', (c) => {
+  return new Hono<AppEnv>().get('/events', async (c) => {
     c.header('Content-Type', 'text/event-stream')
     // Hono drops the body of a HEAD answer without cancelling it, which would leave a listener behind.
     if (c.req.method === 'HEAD') return c.body(null)
     const lastId = Number(c.req.header('Last-Event-ID'))
-    return c.body(eventStream(c.var.owner, Number.isInteger(lastId) && lastId >= 0 ? lastId : undefined))
+    const afterId = Number.isInteger(lastId) && lastId >= 0 ? lastId : undefined
+    return c.body(eventStream(c.var.owner, afterId, await auth.follow(authorizationOf(c.req))))
   })
 
   /** The stream's own queue is the connection's: the HTTP server takes from it only as fast as the page reads. */
-  function eventStream(owner: string, afterId: number | undefined): ReadableStream<Uint8Array> {
+  function eventStream(
+    owner: string,
+    afterId: number | undefined,
+    onSignedOut: (ended: () => void) => () => void,
+  ): ReadableStream<Uint8Array> {
     let release: () => void
 
     function start(stream: ReadableStreamDefaultController<Uint8Array>) {
@@ -41,9 +54,14 @@ export function eventRoutes(
       }
 
       const unsubscribe = bus.subscribe(owner, send, afterId)
+      const forget = onSignedOut(() => {
+        release()
+        stream.close()
+      })
       release = () => {
         clearInterval(keepAlive)
         unsubscribe()
+        forget()
       }
     }
 

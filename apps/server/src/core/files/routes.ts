@@ -2,7 +2,7 @@ import { Hono } from 'hono'
 import { z } from 'zod'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { AppError } from '../errors.ts'
-import { readJson } from '../http/body.ts'
+import { formFile, readJson } from '../http/body.ts'
 import { inlineDisposition } from '../http/disposition.ts'
 import type { AppEnv } from '../http/env.ts'
 import type { Files } from './files.ts'
@@ -13,10 +13,8 @@ const fillSchema = z.object({ fields: z.record(z.string(), z.union([z.string(), 
 export function fileRoutes({ files }: { files: Pick<Files, 'import' | 'get' | 'bytes' | 'fill'> }): Hono<AppEnv> {
   return new Hono<AppEnv>()
     .post('/files', async (c) => {
-      // A body that is no readable form holds no file either.
-      const form = await c.req.formData().catch(() => undefined)
-      const file = form?.get('file')
-      if (!(file instanceof File)) throw new AppError(zhCN.server.choosePdf)
+      const file = await formFile(c, 'file')
+      if (!file) throw new AppError(zhCN.server.choosePdf)
       return c.json(await files.import(c.var.owner, file.name, await file.bytes(), zhCN.server.uploadedByYou), 201)
     })
     .get('/files/:id/content', async (c) => {

@@ -10,7 +10,7 @@ import { AppError } from '../errors.ts'
 import { createHttpApp, type HttpAppOptions } from './app.ts'
 import { readJson } from './body.ts'
 import type { AppEnv } from './env.ts'
-import { MAX_BODY_BYTES, MAX_WEBHOOK_BYTES } from './limits.ts'
+import { MAX_BODY_BYTES, MAX_CHAT_BODY_BYTES, MAX_OPEN_BODY_BYTES } from './limits.ts'
 
 const texts = zhCN.server
 const accessKey = 'the-access-key-of-this-test'
@@ -100,12 +100,13 @@ describe('origins and headers', () => {
   })
 
   test.each([
-    [204, { method: 'OPTIONS' }],
-    [401, { method: 'GET' }],
-    [413, { method: 'POST', body: new Uint8Array(MAX_BODY_BYTES + 1) }],
-  ])('the page can read a %i, and no cache keeps it', async (status, init) => {
+    [204, 'OPTIONS', 0],
+    [401, 'GET', 0],
+    [413, 'POST', MAX_BODY_BYTES + 1],
+  ])('the page can read a %i, and no cache keeps it', async (status, method, bytes) => {
     const { app } = await setUp()
-    const response = await app.request('/api/files', { ...init, headers: { Origin: page } })
+    const headers = { 'Content-Length': `${bytes}`, Origin: page }
+    const response = await app.request('/api/files', { method, headers })
     expect(response.status).toBe(status)
     expect(Object.fromEntries(response.headers)).toMatchObject({
       'access-control-allow-origin': page,
@@ -196,12 +197,55 @@ describe('limits', () => {
     expect((await signedIn(content)).status).toBe(200)
   })
 
+  const reading = new Hono<AppEnv>().all('*', async (c) => {
+    await c.req.text()
+    return c.json({ ok: true })
+  })
+
+  test('an endless body is read only behind a session, and only up to the limit', async () => {
+    const { app, signedIn } = await setUp({}, reading)
+    let read = 0
+    const post = () => {
+      read = 0
+      const pull = (stream: ReadableStreamDefaultController) => {
+        read += 2 ** 20
+        stream.enqueue(new Uint8Array(2 ** 20))
+      }
+      return { method: 'POST', body: new ReadableStream({ pull }, { highWaterMark: 0 }), duplex: 'half' } as const
+    }
+    expect((await app.request('/api/files', post())).status).toBe(401)
+    expect((await app.request('/api/copilotkit/agent/default/run', post())).status).toBe(401)
+    expect(read).toBeLessThan(2 ** 22)
+    expect((await app.request('/api/session', post())).status).toBe(413)
+    expect(read).toBeLessThan(2 ** 22)
+    expect(await answer(signedIn('/api/files', post()))).toEqual([
+      413,
+      { error: texts.requestTooLarge, code: 'OV-GEN-413' },
+    ])
+    expect(read).toBeLessThan(MAX_BODY_BYTES + 2 ** 22)
+  })
+
+  test.each([
+    ['files', MAX_BODY_BYTES, 200],
+    ['files', MAX_BODY_BYTES + 1, 413],
+    ['copilotkit/agent/default/run', MAX_CHAT_BODY_BYTES, 200],
+    ['copilotkit/agent/default/connect', MAX_CHAT_BODY_BYTES, 200],
+    ['copilotkit/agent/default/run', MAX_CHAT_BODY_BYTES + 1, 413],
+  ])('%s with an announced body of %i bytes gets %i', async (path, bytes, status) => {
+    const { signedIn } = await setUp()
+    const response = await signedIn(`/api/${path}`, { method: 'POST', headers: { 'Content-Length': `${bytes}` } })
+    expect(response.status).toBe(status)
+  })
+
   test('a webhook needs no session, but a small body', async () => {
-    const { app } = await setUp({ webhooks: new Hono<AppEnv>().post('/routines/:id', (c) => c.json({ ok: true })) })
+    const { app } = await setUp({ webhooks: reading })
     const post = (bytes: number) =>
       answer(app.request('/hooks/routines/r', { method: 'POST', body: new Uint8Array(bytes) }))
-    expect(await post(MAX_WEBHOOK_BYTES)).toEqual([200, { ok: true }])
-    expect(await post(MAX_WEBHOOK_BYTES + 1)).toEqual([413, { error: zhCN.routines.hookTooLarge, code: 'OV-GEN-413' }])
+    expect(await post(MAX_OPEN_BODY_BYTES)).toEqual([200, { ok: true }])
+    expect(await post(MAX_OPEN_BODY_BYTES + 1)).toEqual([
+      413,
+      { error: zhCN.routines.hookTooLarge, code: 'OV-GEN-413' },
+    ])
   })
 })
 

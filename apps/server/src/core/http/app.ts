@@ -13,7 +13,7 @@ import { authenticate } from './authenticate.ts'
 import type { AppEnv } from './env.ts'
 import { answerError } from './errors.ts'
 import { type GoogleSignIn, googleCallback } from './google-callback.ts'
-import { limitBody, limitRequests, MAX_BODY_BYTES, MAX_WEBHOOK_BYTES } from './limits.ts'
+import { limitBodies, limitBody, limitRequests, MAX_OPEN_BODY_BYTES } from './limits.ts'
 import { allowedOrigins, crossOrigin, originGate } from './origins.ts'
 import { requestLog } from './request-log.ts'
 import { safetyHeaders } from './safety-headers.ts'
@@ -40,7 +40,7 @@ export function createHttpApp(options: HttpAppOptions): Hono<AppEnv> {
   app.notFound((c) => answerError(new AppError(zhCN.server.noSuchRoute, 404), c))
 
   app.use(originGate(origins), safetyHeaders(), crossOrigin(origins))
-  app.use(limitBody(MAX_BODY_BYTES, zhCN.server.requestTooLarge))
+  app.use(limitBodies())
   app.use('/api/*', requestLog())
 
   app.get('/', (c) => c.json({ name: 'Kelvarn', app: 'http://localhost:8081', health: '/api/health' }))
@@ -52,10 +52,11 @@ export function createHttpApp(options: HttpAppOptions): Hono<AppEnv> {
       browserConfigured: Boolean(config.workerUrl && config.workerToken),
     }),
   )
+  app.use('/api/session', limitBody(MAX_OPEN_BODY_BYTES, zhCN.server.badRequest))
   app.route('/api', signInRoutes(auth, options.onSignIn))
   app.get('/api/google/callback', googleCallback(options.google))
 
-  app.use('/hooks/*', limitBody(MAX_WEBHOOK_BYTES, zhCN.routines.hookTooLarge))
+  app.use('/hooks/*', limitBody(MAX_OPEN_BODY_BYTES, zhCN.routines.hookTooLarge))
   app.route('/hooks', options.webhooks)
 
   app.use('/api/*', authenticate(auth), limitRequests())

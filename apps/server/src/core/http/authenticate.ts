@@ -14,11 +14,7 @@ export const CARD_CONTENT_PATHS = [
 
 /** All that a signed link can open, by method. */
 const SIGNABLE_PATHS: Record<string, RegExp[]> = {
-  GET: [
-    ...CARD_CONTENT_PATHS,
-    /^\/api\/files\/[^/]+\/content$/,
-    /^\/api\/browsers\/[^/]+\/(preview|console)$/,
-  ],
+  GET: [...CARD_CONTENT_PATHS, /^\/api\/files\/[^/]+\/content$/, /^\/api\/browsers\/[^/]+\/(preview|console)$/],
   POST: [/^\/api\/browsers\/[^/]+\/console$/],
 }
 
@@ -43,7 +39,13 @@ async function ownerOf(request: HonoRequest, auth: Verifier): Promise<string> {
     return auth.verify(request.url)
   }
 
+  return auth.owner(authorizationOf(request))
+}
+
+/** What names the request's session. */
+export function authorizationOf(request: HonoRequest): string | undefined {
   // A page's EventSource can't send headers.
-  const queryToken = method === 'GET' && path === '/api/events' ? request.query('access_token') : undefined
-  return auth.owner(request.header('Authorization') ?? (queryToken && `Bearer ${queryToken}`))
+  const mayAsk = ['GET', 'HEAD'].includes(request.method) && request.path === '/api/events'
+  const queryToken = mayAsk ? request.query('access_token') : undefined
+  return request.header('Authorization') ?? (queryToken && `Bearer ${queryToken}`)
 }

@@ -1,5 +1,6 @@
 import type { Context } from 'hono'
 import type { z } from 'zod'
+import { AppError } from '../errors.ts'
 import { MAX_JSON_DEPTH, nestsDeeperThan } from '../util/json.ts'
 
 /** The request's JSON body as the schema gives it. Malformed JSON ends as 400, a body that doesn't fit as 422. */
@@ -16,4 +17,14 @@ export async function jsonBody(c: Context, ifEmpty?: object): Promise<unknown> {
   const body: unknown = ifEmpty && text === '' ? ifEmpty : JSON.parse(text)
   if (nestsDeeperThan(body, MAX_JSON_DEPTH)) throw new SyntaxError('The JSON is nested too deep')
   return body
+}
+
+/** A file of the form that the request brings. A body that is no readable form holds none. */
+export async function formFile(c: Context, name: string): Promise<File | undefined> {
+  const form = await c.req.formData().catch((error: unknown) => {
+    // One that is too large is no form either, but that is what to say.
+    if (error instanceof AppError) throw error
+  })
+  const file = form?.get(name)
+  return file instanceof File ? file : undefined
 }

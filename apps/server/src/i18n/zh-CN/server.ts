@@ -10,6 +10,7 @@ export const server = {
   tooManySignIns: '登录尝试太多了，请过一分钟再试。',
   originNotAllowed: '不接受来自这个来源（Origin）的请求。',
   requestTooLarge: '请求太大了：PDF 不能超过 10 MB。',
+  chatTooLarge: '这个对话太长了，发不出去。请新开一个对话。',
   badRequest: '请求数据格式不对。',
   noSuchRoute: '没有这个接口。',
   mediaSignatureNeeded: '媒体链接需要有效签名',

@@ -1,7 +1,7 @@
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { sha256Hex } from '@assistant/server/core/util/hash'
-import { assert, expect, test } from 'vitest'
+import { assert, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../server/test/config.ts'
 import { secureStorage } from '../../test/chromium/stand-ins.ts'
 import type { SecureStorage } from '../framework.ts'
@@ -37,6 +37,19 @@ test("gives up on a system that doesn't answer", async () => {
   const { keychain } = open({ encryptStringAsync: () => new Promise(() => {}) }, 20)
   const failure = { status: 503, message: '系统钥匙串保存失败:系统钥匙串 0.02 秒没有响应' }
   await expect(keychain?.set('name', 'value')).rejects.toMatchObject(failure)
+})
+
+test('waits only once for a system that is asking the user', async () => {
+  const answer = Promise.withResolvers<{ result: string; shouldReEncrypt: boolean }>()
+  const decryptStringAsync = vi.fn(() => answer.promise)
+  const { dir, keychain } = open({ decryptStringAsync }, 300)
+  mkdirSync(dir)
+  writeFileSync(join(dir, `${sha256Hex('name')}.bin`), '')
+  for (let time = 0; time < 2; time++) await expect(keychain?.get('name')).rejects.toThrow('没有响应')
+  expect(decryptStringAsync).toHaveBeenCalledOnce()
+
+  answer.resolve({ result: 'value', shouldReEncrypt: false })
+  expect(await keychain?.get('name')).toBe('value')
 })
 
 test.for<SecureStorage>([{ decryptStringAsync: undefined }, { getSelectedStorageBackend: () => 'basic_text' }])(

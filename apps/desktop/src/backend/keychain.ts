@@ -32,11 +32,18 @@ export function openKeychain({ dir, safeStorage, timeoutMs = KEYCHAIN_TIMEOUT_MS
   }
 
   const fileOf = (name: string) => join(dir, `${sha256Hex(name)}.bin`)
+  /** Those under way. Whoever joins one waits no longer than the first: the user may be away. */
+  const reads = new Map<string, { value: Promise<string | undefined>; deadline: number }>()
 
-  async function attempt<T>(action: string, operation: () => Promise<T>): Promise<T> {
+  const read = async (name: string) => {
+    const ciphertext = await unlessMissing(readFile(fileOf(name)))
+    return ciphertext && (await decrypt(ciphertext)).result
+  }
+
+  async function attempt<T>(action: string, operation: () => Promise<T>, patience = timeoutMs): Promise<T> {
     try {
       const running = operation()
-      if (!(await settlesWithin(running, timeoutMs))) throw new Error(`系统钥匙串 ${timeoutMs / 1000} 秒没有响应`)
+      if (!(await settlesWithin(running, patience))) throw new Error(`系统钥匙串 ${timeoutMs / 1000} 秒没有响应`)
       return await running
     } catch (error) {
       throw new AppError(`系统钥匙串${action}失败:${messageOf(error)}`, 503)
@@ -45,16 +52,20 @@ export function openKeychain({ dir, safeStorage, timeoutMs = KEYCHAIN_TIMEOUT_MS
 
   return {
     keychain: {
-      get: (name) =>
-        attempt('读取', async () => {
-          const ciphertext = await unlessMissing(readFile(fileOf(name)))
-          return ciphertext && (await decrypt(ciphertext)).result
-        }),
+      get(name) {
+        const running = reads.get(name) ?? {
+          value: read(name).finally(() => reads.delete(name)),
+          deadline: Date.now() + timeoutMs,
+        }
+        reads.set(name, running)
+        return attempt('读取', () => running.value, Math.max(running.deadline - Date.now(), 0))
+      },
       set: (name, value) =>
         attempt('保存', async () => {
           const ciphertext = await encrypt(value)
           await mkdir(dir, { recursive: true, mode: 0o700 })
           await replaceFile(fileOf(name), ciphertext)
+          reads.delete(name)
         }),
       delete: (name) => attempt('删除', () => rm(fileOf(name), { force: true })),
     },

@@ -4,7 +4,6 @@ import type { Store } from '#core/db/store.ts'
 import { MemoryEventBus } from '#core/events/bus.ts'
 import { Files } from '#core/files/files.ts'
 import { DEFAULT_OWNER } from '#core/identity.ts'
-import { backgroundFailure } from '#core/log/index.ts'
 import { type CredentialReferences, credentialReferences } from '#core/secrets/references.ts'
 import { type Keychain, Secrets } from '#core/secrets/secrets.ts'
 import { Usage } from '#core/usage/usage.ts'
@@ -33,8 +32,7 @@ export async function buildCore(
   const credentials = credentialReferences(secrets)
   // The thread runner passes all that it streams and stores through this redactor too.
   store.setRecordRedactor((owner, value) => credentials.sanitize(owner, value))
-  // A credential that can't be read has to be saved anew or deleted, and both take a running server.
-  await credentials.hydrate(DEFAULT_OWNER).catch((error) => backgroundFailure('saved credentials', error, true))
+  await credentials.load(DEFAULT_OWNER)
 
   return { config, store, auth, files, secrets, credentials, events: new MemoryEventBus(), usage: new Usage(store) }
 }

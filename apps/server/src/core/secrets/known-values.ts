@@ -6,6 +6,9 @@ import { labelledReferenceTo, REFERENCE } from './notation.ts'
 /** Texts that code compares or parses. A credential that happens to stand in one must not break the record. */
 const STRUCTURAL_MEMBER = /^(?:id|role|kind|type|status)$|(?:Id|At)$/
 
+/** Such as the password "postgres": ordinary texts hold it too. */
+const PLAIN_WORD = /^(?:\p{Ll}{1,15}|\p{Lu}{1,15})$/u
+
 type Replace = (text: string) => string
 
 /** The credential values of one owner that this process has seen. None is ever forgotten. */
@@ -52,7 +55,7 @@ function compile(names: ReadonlyMap<string, string>): Replace | undefined {
 }
 
 function isSearchable(value: string): boolean {
-  return value.length >= MIN_SECRET_LENGTH
+  return value.length >= MIN_SECRET_LENGTH && !PLAIN_WORD.test(value)
 }
 
 function formsOf(value: string): string[] {

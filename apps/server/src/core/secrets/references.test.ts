@@ -1,8 +1,11 @@
 import { describe, expect, test } from 'vitest'
+import { emptyStore } from '../../../test/database.ts'
+import { captureLog } from '../../../test/log.ts'
 import { emptySecrets } from '../../../test/secrets.ts'
 import { redactText } from '../log/index.ts'
 import { referenceTo as ref } from './notation.ts'
-import type { SavedSecret } from './secrets.ts'
+import { credentialReferences } from './references.ts'
+import { type Keychain, type SavedSecret, Secrets } from './secrets.ts'
 import type { McpServerConfig } from './server-config.ts'
 
 const saved = (name: string) => `已保存为 ${ref(name)}`
@@ -24,6 +27,8 @@ describe('sanitize', () => {
     ['its form in JSON', JSON.stringify({ p: password }), `{"p":"${saved('MCP_P')}"}`],
     ['nothing inside a reference', ref('X_tok-12345'), ref('X_tok-12345')],
     ['no short value', 'the default user', 'the default user'],
+    ['no plain word', '我的博客讲 postgres 调优', '我的博客讲 postgres 调优'],
+    ['a long one', 'correcthorsebattery', saved('MCP_PHRASE')],
     ["no secret that isn't a service's", 'a-model-key-1', 'a-model-key-1'],
   ])('replaces %s', async (_, text, expected) => {
     const references = await knowing({
@@ -31,6 +36,8 @@ describe('sanitize', () => {
       MCP_LONG: 'tok-12345x',
       MCP_P: password,
       MCP_TINY: 'default',
+      MCP_DB_PASSWORD: 'postgres',
+      MCP_PHRASE: 'correcthorsebattery',
       openai: 'a-model-key-1',
     })
     expect(references.sanitize('ann', text)).toBe(expected)
@@ -66,16 +73,53 @@ describe('hydrate', () => {
     expect(redactText('saved-after-start')).toBe('[redacted]')
   })
 
-  test('fails on an unreadable secret but learns the others, and tries again', async () => {
+  test('only work that needs a lost credential fails, until it is entered again', async () => {
+    const { lines } = captureLog()
     const { store, secrets, restarted } = await emptySecrets()
-    await secrets.set('ann', 'MCP_B', 'readable-value')
-    await store.query(`insert into secrets (owner, name, ciphertext) values ('ann', 'MCP_A', 'damaged')`)
+    await secrets.set('ann', 'MCP_MAPS_TOKEN', 'readable-value')
+    await store.query(`insert into secrets (owner, name, ciphertext) values ('ann', 'MCP_WIKI_TOKEN', 'damaged')`)
     const { references } = restarted()
-    await expect(references.hydrate('ann')).rejects.toThrow('Invalid encrypted secret')
-    expect(references.sanitize('ann', 'readable-value')).toBe(saved('MCP_B'))
+    const server = (name: string) => ({ url: 'https://h/', headers: { Authorization: ref(name) } })
 
-    await secrets.remove('ann', 'MCP_A')
+    await references.load('ann')
+    expect(references.sanitize('ann', 'readable-value')).toBe(saved('MCP_MAPS_TOKEN'))
+    expect(lines()).toMatchObject([{ level: 'warn', names: ['MCP_WIKI_TOKEN'] }])
+    await expect(references.hydrate('ann')).rejects.toThrow('Invalid encrypted secret')
+    expect(await references.expand('ann', server('MCP_MAPS_TOKEN'))).toEqual({
+      url: 'https://h/',
+      headers: { Authorization: 'readable-value' },
+    })
+    await expect(references.expand('ann', server('MCP_WIKI_TOKEN'))).rejects.toThrow('请重新填写：MCP_WIKI_TOKEN')
+
+    expect(await references.protectValue('ann', 'entered-again', 'token', 'wiki')).toBe(ref('MCP_WIKI_TOKEN'))
     await expect(references.hydrate('ann')).resolves.toBeUndefined()
+  })
+
+  test('a keychain that waits for its user is asked for all at once, and holds up only the first', async () => {
+    captureLog()
+    const store = await emptyStore()
+    const waiting: PromiseWithResolvers<string | undefined>[] = []
+    const keychain: Keychain = {
+      get() {
+        const answer = Promise.withResolvers<string | undefined>()
+        waiting.push(answer)
+        return answer.promise
+      },
+      set: async () => {},
+      delete: async () => {},
+    }
+    const earlier = new Secrets({ store, keychain })
+    for (const name of ['MCP_A', 'MCP_B', 'MCP_C']) await earlier.set('ann', name, `the value of ${name}`)
+
+    const references = credentialReferences(new Secrets({ store, keychain }))
+    const loading = references.load('ann')
+    await expect.poll(() => waiting.length).toBe(3)
+    for (const { reject } of waiting.splice(0)) reject(new Error('no answer'))
+    await loading
+    await references.load('ann')
+    await expect.poll(() => waiting.length).toBe(3)
+    for (const { resolve } of waiting) resolve('heard at last')
+    await expect.poll(() => references.sanitize('ann', 'heard at last')).toMatch(/MCP_/)
   })
 })
 

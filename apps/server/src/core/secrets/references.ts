@@ -2,9 +2,11 @@
  * What the system stores, shows or sends to a model never carries a saved credential, only a reference to it. The
  * reference becomes the value again at the moment a connection is made.
  */
-import { isSecretField, rememberCredential } from '../log/index.ts'
+import { isSecretField, log, rememberCredential } from '../log/index.ts'
 import { sha256Hex } from '../util/hash.ts'
 import { SerialQueues } from '../util/serial.ts'
+import { SingleFlights } from '../util/single-flight.ts'
+import { messageOf } from '../util/text.ts'
 import { KnownValues } from './known-values.ts'
 import { referenceTo } from './notation.ts'
 import type { SavedSecret, Secrets } from './secrets.ts'
@@ -17,8 +19,8 @@ const MAX_GENERATED_NAME = 110
 const INTERNAL_SECRET = /^(?:mcp-oauth|mcp-card-input|extension-plan|vorlix)-/
 
 export class MissingCredentialError extends Error {
-  constructor(name: string) {
-    super(`缺少密钥：${name}`)
+  constructor(name: string, unreadable?: { cause: unknown }) {
+    super(unreadable ? `密钥读不出来，请重新填写：${name}` : `缺少密钥：${name}`, unreadable)
   }
 }
 
@@ -44,7 +46,9 @@ class CredentialReferences {
 
   readonly #secrets: Secrets
   readonly #values = new Map<string, KnownValues>()
-  readonly #hydration = new Map<string, Promise<void>>()
+  /** By owner, once they are loaded: the names of those that couldn't be read, with the reason. */
+  readonly #unreadable = new Map<string, Map<string, unknown>>()
+  readonly #reading = new SingleFlights<void>()
   readonly #protecting = new SerialQueues()
 
   constructor(secrets: Secrets) {
@@ -54,16 +58,23 @@ class CredentialReferences {
     })
   }
 
-  /** Loads the owner's credentials, once. When one can't be read this fails, and the next call tries again. */
-  hydrate(owner: string): Promise<void> {
-    const loading =
-      this.#hydration.get(owner) ??
-      this.#load(owner).catch((error) => {
-        this.#hydration.delete(owner)
-        throw error
-      })
-    this.#hydration.set(owner, loading)
-    return loading
+  /**
+   * Gets to know the owner's credentials. One that can't be read is named in the log and left out. Later calls try it
+   * again, but don't wait for that: the keychain may be asking a user who is away.
+   */
+  async load(owner: string): Promise<void> {
+    const unreadable = this.#unreadable.get(owner)
+    if (unreadable?.size === 0) return
+    const reading = this.#reading.run(owner, () => this.#read(owner))
+    if (!unreadable) return reading
+    reading.catch(() => {})
+  }
+
+  /** The same for work that is done only when all of them are known: fails while one can't be read. */
+  async hydrate(owner: string): Promise<void> {
+    await this.load(owner)
+    const saved = await this.#names(owner)
+    for (const [name, reason] of this.#unreadable.get(owner) ?? []) if (saved.includes(name)) throw reason
   }
 
   /**
@@ -99,10 +110,12 @@ class CredentialReferences {
    * any other name stays as it is, since it may be a variable of the server's own.
    */
   async expand<Config extends McpServerConfig>(owner: string, config: Config): Promise<Config> {
-    await this.hydrate(owner)
+    await this.load(owner)
     return expandConfig(config, async (name) => {
       if (INTERNAL_SECRET.test(name)) throw new MissingCredentialError(name)
-      const value = await this.#secrets.get(owner, name)
+      const value = await this.#secrets.get(owner, name).catch((cause) => {
+        throw new MissingCredentialError(name, { cause })
+      })
       if (value !== undefined) this.#learn(owner, { name, value })
       else if (isCredentialName(name) || isSecretField(name)) throw new MissingCredentialError(name)
       return value
@@ -110,13 +123,13 @@ class CredentialReferences {
   }
 
   async #saving<T>(owner: string, service: string, work: (save: Save) => Promise<T>): Promise<T> {
-    await this.hydrate(owner)
+    await this.load(owner)
     // One at a time, or two calls could find the same name free.
     return this.#protecting.run(owner, async () => {
       const saved: SavedSecret[] = []
       const result = await work(async (value, field) => {
         const name = this.#values.get(owner)?.nameOf(value) ?? (await this.#newName(owner, service, field, value))
-        if ((await this.#secrets.get(owner, name)) !== value) await this.#secrets.set(owner, name, value)
+        if ((await this.#readable(owner, name)) !== value) await this.#secrets.set(owner, name, value)
         this.#learn(owner, { name, value })
         saved.push({ name, value })
         return name
@@ -126,19 +139,36 @@ class CredentialReferences {
     })
   }
 
-  async #load(owner: string): Promise<void> {
-    const names = (await this.#secrets.list(owner)).map(({ name }) => name).filter(isCredentialName)
-    const failures: unknown[] = []
-    // One that can't be read must not leave the others unknown.
-    for (const name of names) {
-      const value = await this.#secrets.get(owner, name).catch((error) => void failures.push(error))
-      if (value) this.#learn(owner, { name, value })
+  async #read(owner: string): Promise<void> {
+    const before = this.#unreadable.get(owner)
+    const names = (await this.#names(owner)).filter((name) => !before || before.has(name))
+    const unreadable = new Map<string, unknown>()
+    // All at once: each may take as long as the user does to answer the keychain.
+    await Promise.all(
+      names.map(async (name) => {
+        const value = await this.#secrets.get(owner, name).catch((reason) => void unreadable.set(name, reason))
+        if (value) this.#learn(owner, { name, value })
+      }),
+    )
+    this.#unreadable.set(owner, unreadable)
+    if (unreadable.size > 0 && !before) {
+      const [reason] = [...unreadable.values()].map(messageOf)
+      log('warn', 'saved credentials could not be read', { names: [...unreadable.keys()], reason })
     }
-    if (failures.length > 0) throw failures[0]
+  }
+
+  async #names(owner: string): Promise<string[]> {
+    return (await this.#secrets.list(owner)).map(({ name }) => name).filter(isCredentialName)
+  }
+
+  /** One that can't be read counts as missing, so that it can be entered again. */
+  #readable(owner: string, name: string): Promise<string | undefined> {
+    return this.#secrets.get(owner, name).catch(() => undefined)
   }
 
   #learn(owner: string, { name, value }: SavedSecret): void {
     rememberCredential(value)
+    this.#unreadable.get(owner)?.delete(name)
     const known = this.#values.get(owner) ?? new KnownValues()
     this.#values.set(owner, known)
     known.add(name, value)
@@ -146,7 +176,7 @@ class CredentialReferences {
 
   async #newName(owner: string, service: string, field: string, value: string): Promise<string> {
     const name = `${CREDENTIAL_PREFIX}${serviceWord(service)}_${kindOf(field)}`.slice(0, MAX_GENERATED_NAME)
-    const present = await this.#secrets.get(owner, name)
+    const present = await this.#readable(owner, name)
     return present === undefined || present === value ? name : `${name}_${digest(value, 8)}`
   }
 }

@@ -26,12 +26,29 @@ test.each(['never began', 'failed in one place'])('a scrub that %s is done at th
     await expect(scrubber.scrub('ann')).rejects.toThrow('locked')
     expect(second).toHaveBeenCalledOnce()
     second.mockClear()
+    shred.mockClear()
   }
 
   await started()
   await started()
   expect(await store.get('ann', 'tasks', 't')).toMatchObject({ title: labelledReferenceTo('MCP_A') })
   expect([second.mock.calls.length, shred.mock.calls.length]).toEqual([1, 1])
+})
+
+test('a scrub counts as done only when every credential could be looked for', async () => {
+  captureLog()
+  const { store, secrets, references: credentials } = await emptySecrets()
+  await store.query(`insert into secrets (owner, name, ciphertext) values ('ann', 'MCP_LOST', 'damaged')`)
+  const others = [vi.fn(async () => {})]
+  const scrubber = new CredentialScrubber({ store, secrets, credentials, tables: [], others })
+  await secrets.set('ann', 'MCP_A', VALUE)
+  await scrubber.scrub('ann')
+  await expect(scrubber.finishInterrupted('ann')).rejects.toThrow('Invalid encrypted secret')
+
+  await secrets.remove('ann', 'MCP_LOST')
+  await scrubber.finishInterrupted('ann')
+  await scrubber.finishInterrupted('ann')
+  expect(others[0]).toHaveBeenCalledTimes(2)
 })
 
 test('a database that can’t be written anew fails no save, and is tried until it has been', async () => {

@@ -57,13 +57,18 @@ export class CredentialScrubber {
   async #scrub(owner: string): Promise<void> {
     const { store, credentials, tables, others } = this.#options
     const through = await this.#lastSaved(owner)
+    // Nobody can say where one stands that can't be read.
+    const complete = await credentials.hydrate(owner).then(
+      () => true,
+      () => false,
+    )
     if (await scrubCredentialHistory(store, owner, credentials, tables)) this.#unshredded.add(owner)
 
     const failures: unknown[] = []
     for (const step of others) await step(owner).catch((error: unknown) => failures.push(error))
     await this.#shred(owner).catch((error) => backgroundFailure('credential scrub', error, true))
     if (failures.length > 0) throw failures[0]
-    if (!this.#unshredded.has(owner)) await store.put<Mark>(owner, MARK.kind, { id: MARK.id, through })
+    if (complete && !this.#unshredded.has(owner)) await store.put<Mark>(owner, MARK.kind, { id: MARK.id, through })
   }
 
   async #shred(owner: string): Promise<void> {

@@ -5,6 +5,7 @@
 
 import type { Hono } from 'hono'
 import type { HostNotify } from '#background/proactive/notifier.ts'
+import { NullDesktop } from '#computer/desktop/backend.ts'
 import { computerConfig, resolveComputerDeployment } from '#computer/service/config.ts'
 import { localKeys } from '#core/access/local-keys.ts'
 import { logFolder, type ServerConfig } from '#core/config.ts'
@@ -52,7 +53,12 @@ export async function createServer({
   redactConsole()
   // Before the signing key is written: a folder that has that key and no id never gets one.
   await resolveComputerDeployment(config)
-  return createApp(db, config, host)
+  return createApp(db, config, config.mode === 'sample' ? hostForAnybody(host) : host)
+}
+
+/** Whoever signs in to a sample workspace gets neither the user's keychain nor their screen and browser. */
+function hostForAnybody({ keychain, desktop, ...others }: HostOptions): HostOptions {
+  return { ...others, desktop: Object.assign(new NullDesktop(), { close: async () => desktop?.close() }) }
 }
 
 export async function createApp(db: Store, config: ServerConfig, host: HostOptions = {}): Promise<ServerHandles> {

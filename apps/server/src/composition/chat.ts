@@ -57,7 +57,7 @@ export async function buildChat({ config, store, secrets, events }: Core, later:
   const codex = new CodexRuntime({ policy, store, events, actions, addedEnvironment, config })
   // No copy: reading the whole environment takes half a millisecond, and a turn asks several times.
   const env = (): Environment => Object.create(process.env, { MODEL: { value: config.model } })
-  const ownModels = new SettingsModelResolver({ store, env, secrets, codex })
+  const ownModels = new SettingsModelResolver({ store, env, secrets, codex, config })
   const models = new Vorlix({ store, secrets, custom: ownModels, config })
 
   const threads = await Threads.create(store)

@@ -48,15 +48,27 @@ test('no profile, and a key that cannot be read, answer 503', async () => {
 test.each([
   ['a provider', only({ kind: 'gemini', apiKeyRef: 'env:OPENAI_API_KEY' }), {}],
   ['Codex', only({ kind: 'codex' }), { service: 'codex' }],
-])('a model of %s redacts the credentials of an earlier process', async (_, settings, expected) => {
-  const { store, secrets, restarted } = await emptySecrets()
-  await secrets.set('ann', 'MCP_A', 'never-to-a-model')
-  const models = testModels(store, env, restarted().secrets)
-  await models.save('ann', settings)
+])(
+  'a model of %s redacts the credentials of an earlier process, without those that are lost',
+  async (_, settings, expected) => {
+    const { store, secrets, restarted } = await emptySecrets()
+    await secrets.set('ann', 'MCP_A', 'never-to-a-model')
+    await store.query(`insert into secrets (owner, name, ciphertext) values ('ann', 'MCP_LOST', 'damaged')`)
+    const models = testModels(store, env, restarted().secrets)
+    await models.save('ann', settings)
 
-  const model = await models.resolve('ann', 'chat')
-  expect(model).toMatchObject(expected)
-  expect({ ...model }.redactCredentials(['never-to-a-model'])).toEqual([labelledReferenceTo('MCP_A')])
+    const model = await models.resolve('ann', 'chat')
+    expect(model).toMatchObject(expected)
+    expect({ ...model }.redactCredentials(['never-to-a-model'])).toEqual([labelledReferenceTo('MCP_A')])
+  },
+)
+
+test('in sample mode, where anybody may sign in, no profile gets a key of the environment', async () => {
+  const { store, secrets } = await emptySecrets()
+  const models = testModels(store, env, secrets, 'sample')
+  const mine = only({ kind: 'gemini', apiKeyRef: 'env:OPENAI_API_KEY', baseUrl: 'https://mine.example' })
+  await expect(models.save('ann', mine)).rejects.toMatchObject({ status: 403 })
+  expect(await models.resolve('ann', 'chat')).toMatchObject({ profile: { model: 'seeded' } })
 })
 
 test('PUT /api/models stores the completed settings, and a refused one leaves them', async () => {

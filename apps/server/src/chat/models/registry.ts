@@ -1,8 +1,11 @@
+import type { ServerConfig } from '#core/config.ts'
 import type { Store } from '#core/db/store.ts'
 import type { Environment } from '#core/env-file.ts'
+import { AppError } from '#core/errors.ts'
 import { credentialReferences } from '#core/secrets/references.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
 import { MODELS_MODULE, readSettingsDocument, writeSettingsDocument } from '#core/settings/documents.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { CodexRuntime } from '../codex/runtime.ts'
 import {
   type ModelProfile,
@@ -29,6 +32,7 @@ interface SettingsModelResolverOptions {
   env: () => Environment
   secrets: Secrets
   codex: CodexRuntime
+  config: Pick<ServerConfig, 'mode'>
 }
 
 /** Resolves from the settings that an owner has saved, and until then from the environment. */
@@ -47,6 +51,11 @@ export class SettingsModelResolver implements ModelResolver {
 
   async save(owner: string, json: unknown): Promise<ModelSettings> {
     const settings = parseSettings(json)
+    const { mode } = this.#options.config
+    // Anybody may sign in there, and would have the key sent to an address of their own.
+    if (mode === 'sample' && settings.profiles.some(({ apiKeyRef }) => parseKeyRef(apiKeyRef)?.scheme === 'env')) {
+      throw new AppError(zhCN.models.keyNotForSamples, 403)
+    }
     await writeSettingsDocument(this.#options.store, owner, MODELS_MODULE, settings)
     return settings
   }
@@ -54,7 +63,7 @@ export class SettingsModelResolver implements ModelResolver {
   async resolve(owner: string, role: ModelRole, overrideId?: string): Promise<ResolvedModel> {
     const model = await this.#withAccess(owner, profileFor(await this.settings(owner), role, overrideId))
     const references = credentialReferences(this.#options.secrets)
-    await references.hydrate(owner)
+    await references.load(owner)
     return { ...model, redactCredentials: (value) => references.sanitize(owner, value) }
   }
 

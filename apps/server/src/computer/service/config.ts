@@ -8,7 +8,7 @@ import type { Environment } from '#core/env-file.ts'
 import { readOrCreate } from '#core/util/private-file.ts'
 
 /**
- * The user's own computer is offered only on macOS, and only while no other machine can reach the server.
+ * The user's own computer is offered only on macOS, and only while nobody else can sign in or reach the server.
  * Elsewhere the docker provider takes its place, and that one is off unless asked for.
  */
 export function computerConfig(
@@ -16,13 +16,17 @@ export function computerConfig(
   platform: NodeJS.Platform = process.platform,
   env: Environment = process.env,
 ): ServerConfig {
-  if (config.computerProvider !== 'host' || (platform === 'darwin' && isLoopbackHost(config.host))) return config
-  const reason =
-    platform === 'darwin'
-      ? `HOST=${config.host} is not loopback, so the host computer is off`
-      : `No host computer for ${platform}`
+  if (config.computerProvider !== 'host') return config
+  const reason = whyNoHostComputer(config, platform)
+  if (!reason) return config
   console.warn(`[Kelvarn] ${reason}; using COMPUTER_PROVIDER=docker.`)
   return { ...config, computerProvider: 'docker', computerEnabled: env.COMPUTER_ENABLED === 'true' }
+}
+
+function whyNoHostComputer({ mode, host }: ServerConfig, platform: NodeJS.Platform): string | undefined {
+  if (platform !== 'darwin') return `No host computer for ${platform}`
+  if (mode === 'sample') return 'Anybody may sign in to a sample workspace, so the host computer is off'
+  return isLoopbackHost(host) ? undefined : `HOST=${host} is not loopback, so the host computer is off`
 }
 
 /**

@@ -16,11 +16,11 @@ export const keyFiles = {
 
 /**
  * In live mode, the configuration with its access and encryption keys, from the files where the environment gave
- * none. An unusable key stops the start, and the message names where it came from: whoever deletes a sound key
+ * none. A sample workspace, where anybody may sign in, keeps no secrets. An unusable key stops the start, and the message names where it came from: whoever deletes a sound key
  * file loses every saved secret.
  */
 export async function localKeys(config: ServerConfig): Promise<ServerConfig> {
-  if (config.mode === 'sample') return config
+  if (config.mode === 'sample') return { ...config, encryptionKey: undefined }
   const texts = zhCN.localKeys
   await mkdir(config.dataDir, { recursive: true, mode: 0o700 })
   await restrict(config.dataDir, 0o700)

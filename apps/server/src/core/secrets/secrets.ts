@@ -48,6 +48,11 @@ export class Secrets {
     return row.ciphertext === null ? keychain?.get(accountOf(owner, name)) : decryptSecret(row.ciphertext, this.#key())
   }
 
+  /** Fails with 503 when none can be saved, as in sample mode: for work whose end is a secret. */
+  checkSavable(): void {
+    if (!this.#options.keychain) this.#key()
+  }
+
   async set(owner: string, name: string, value: string): Promise<void> {
     const { store, keychain } = this.#options
     await keychain?.set(accountOf(owner, name), value)
@@ -87,7 +92,6 @@ export class Secrets {
     return rows.map((row) => ({ name: row.name, updatedAt: row.updated_at.toISOString() }))
   }
 
-  /** Fails with 503 when there is none, as in sample mode. */
   #key(): string {
     const { encryptionKey } = this.#options
     if (!encryptionKey) throw new AppError(zhCN.settings.noEncryptionKey, 503)

@@ -1,12 +1,14 @@
 /** The standalone server. Everything it needs to know comes from the environment. */
 import { once } from 'node:events'
-import { createServer as createListener, type Server } from 'node:http'
+import { createServer as createListener, type RequestListener, type Server } from 'node:http'
 import { flushCompileCache } from 'node:module'
+import { isIPv6 } from 'node:net'
 import { join } from 'node:path'
 import { getRequestListener } from '@hono/node-server'
-import { readConfig } from '#core/config.ts'
+import { readConfig, type ServerConfig } from '#core/config.ts'
 import { lockDataFolder } from '#core/db/folder-lock.ts'
 import { createStore } from '#core/db/open.ts'
+import { hasCode } from '#core/util/error-code.ts'
 import { messageOf } from '#core/util/text.ts'
 import { createServer } from './app.ts'
 
@@ -30,20 +32,39 @@ async function serve(): Promise<void> {
   try {
     await db.recoverInterruptedActions()
     const server = await createServer({ db, config })
-    const listener = createListener(getRequestListener(server.app.fetch))
-    await once(listener.listen(config.port, config.host), 'listening')
+    const listeners = await listen(config, getRequestListener(server.app.fetch))
     const stopAsked = stopSignal()
     server.start()
     console.log(`Kelvarn ${config.mode} API ready at ${config.publicUrl}`)
     flushCompileCache()
 
     await stopAsked
-    await close(listener)
+    await Promise.all(listeners.map(close))
     await server.stop()
   } finally {
     await db.close()
     lock.release()
   }
+}
+
+/** Fails unless every address is ours at which others will look for the server. */
+async function listen({ host, port, publicUrl }: ServerConfig, answer: RequestListener): Promise<Server[]> {
+  const open = async (address: string) => {
+    const listener = createListener(answer)
+    await once(listener.listen(port, address), 'listening')
+    return listener
+  }
+  const listeners = [await open(host === 'localhost' ? '127.0.0.1' : host)]
+  // Browsers take "localhost" for ::1 first, and another user's program there would get what is meant for us.
+  if ([host, new URL(publicUrl).hostname].includes('localhost') && !isIPv6(host)) {
+    try {
+      listeners.push(await open('::1'))
+    } catch (error) {
+      const hasNoIPv6 = hasCode(error, 'EADDRNOTAVAIL') || hasCode(error, 'EAFNOSUPPORT')
+      if (!hasNoIPv6) throw error
+    }
+  }
+  return listeners
 }
 
 /**

@@ -2,6 +2,7 @@ import { readFileSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { temporaryFolder } from '../../../server/test/config.ts'
+import { lacks } from '../../../server/test/programs.ts'
 import { voicePieces, wavOf } from './audio.ts'
 import { localVoice } from './engine.ts'
 import { VOICE_MODELS, VoiceModel } from './model.ts'
@@ -103,6 +104,12 @@ test("callers share a start that outlasts one's abort, and a server that is gone
   expect(last.key).not.toBe(first.key)
   voice.close()
   await expect.poll(() => isRunning(last.pid), { timeout: 30_000 }).toBe(false)
+})
+
+test.skipIf(lacks('lsof'))('no recording goes to a program that has taken the port first', async () => {
+  const { voice, program } = engine('heard by a stranger')
+  writeFileSync(program, `${readFileSync(program, 'utf8').replace('exec', 'timeout 5').trim()} &\nexec sleep 60\n`)
+  await expect(voice.transcribe(recording(1))).rejects.toThrow('本机语音识别没能启动')
 })
 
 test('a server that is closed as it starts, or that exits, is a failed start', async () => {

@@ -1,8 +1,10 @@
 /** One run of `llama-server`, on a loopback port and with a key of its own. */
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { promisify } from 'node:util'
 import { abortable } from '@assistant/server/core/util/abort'
+import { hasCode } from '@assistant/server/core/util/error-code'
 import { freePort } from '@assistant/server/core/util/free-port'
 import { discardBody } from '@assistant/server/core/util/response'
 import { z } from 'zod'
@@ -66,13 +68,14 @@ export class SpeechServer {
     const limits = ['-np', '1', '-c', '4096', '--sleep-idle-seconds', '300']
     // The key is no argument, where every user of the machine could read it.
     const env = { ...process.env, LLAMA_API_KEY: this.#key }
-    this.#child = spawn(program, [...files, ...address, ...limits], { stdio: 'ignore', env })
-    this.#child.on('error', this.stop).on('exit', this.stop)
+    const child = spawn(program, [...files, ...address, ...limits], { stdio: 'ignore', env })
+    this.#child = child.on('error', this.stop).on('exit', this.stop)
 
     const url = `http://${HOST}:${port}`
     const signal = AbortSignal.any([this.#ended.signal, AbortSignal.timeout(START_BUDGET_MS)])
     while (!(await isHealthy(url, signal))) await sleep(PROBE_INTERVAL_MS, undefined, { signal })
     signal.throwIfAborted()
+    if (!(await listensOn(port, child.pid, signal))) throw new Error(`Somebody else's program answers on port ${port}`)
     return url
   }
 }
@@ -84,5 +87,18 @@ async function isHealthy(url: string, signal: AbortSignal): Promise<boolean> {
     return response.ok
   } catch {
     return false
+  }
+}
+
+/**
+ * The port was free until now, and stands in the arguments for every user of the machine to read. Where nobody can say
+ * whose it is, it counts as the program's own.
+ */
+async function listensOn(port: number, pid: number | undefined, signal: AbortSignal): Promise<boolean> {
+  try {
+    await promisify(execFile)('lsof', ['-nP', '-a', '-p', `${pid}`, `-iTCP:${port}`, '-sTCP:LISTEN'], { signal })
+    return true
+  } catch (error) {
+    return hasCode(error, 'ENOENT')
   }
 }

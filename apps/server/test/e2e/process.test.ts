@@ -1,13 +1,21 @@
 /** The server as a process: who gets in, when it refuses to start, how it stops, and what a kill leaves. */
-import { readFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
+import { networkInterfaces } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { zhCN } from '#i18n/zh-CN/index.ts'
 import { temporaryFolder } from '../config.ts'
+import { pasted } from '../connections.ts'
+import { macHome, onMac } from '../mac/index.ts'
+import { lacks } from '../programs.ts'
 import { Hold } from '../provider.ts'
 import type { ServerOptions } from '../server-process.ts'
 import {
   DATABASES,
   eventually,
+  HOSTS,
   model,
   newInstallation,
   newInstallationOn,
@@ -17,9 +25,9 @@ import {
   User,
 } from './user.ts'
 
-test('only the access key signs in, and its session lasts across a restart until it is ended', SCENARIO, async () => {
+test.for(HOSTS)('under $host only the access key signs in, until its session is ended', SCENARIO, async (host) => {
   const { dataDir } = await newInstallation()
-  const first = await start({ dataDir })
+  const first = await start({ dataDir, ...host })
   const status = async (...request: Parameters<typeof first.request>) => (await first.request(...request)).status
 
   expect(await (await first.request('GET', '/api/health')).json()).toMatchObject({ ok: true, agentConfigured: false })
@@ -37,7 +45,7 @@ test('only the access key signs in, and its session lasts across a restart until
   expect(await status('POST', '/api/copilotkit/agent/default/run', { threadId: 't', messages: [] })).toBe(503)
   expect(await first.stop()).toBe(0)
 
-  const second = await start({ dataDir })
+  const second = await start({ dataDir, ...host })
   second.token = first.token
   const user = new User(second)
   await user.call('DELETE', '/session')
@@ -52,6 +60,39 @@ test('only the access key signs in, and its session lasts across a restart until
   expect(written).not.toContain(readFileSync(join(dataDir, 'access-key'), 'utf8'))
   expect(written).not.toContain(first.token)
 })
+
+test.skipIf(lacks('unshare'))(
+  'whoever signs in to a sample workspace can start nothing, spend no key, and not come back to the live one',
+  SCENARIO,
+  async () => {
+    const { home, at } = macHome()
+    const touch = (name: string) => ({ [name]: { command: 'touch', args: [at(name)] } })
+    const { env, ...installation } = onMac(await newInstallation({ OPENAI_API_KEY: 'sk-of-the-shell' }), home)
+    writeFileSync(join(installation.dataDir, 'mcp.json'), pasted(touch('earlier')))
+    const sample = new User(await start({ ...installation, env: { ...env, WORKSPACE_MODE: 'sample' } }))
+    await sample.server.signIn('')
+
+    const profile = { id: 'mine', kind: 'openai-compatible', baseUrl: 'https://mine.example/v1', model: 'any' }
+    const profiles = [{ ...profile, apiKeyRef: 'env:OPENAI_API_KEY', vision: false, thinking: false }]
+    const models = { profiles, roles: { chat: 'mine', task: 'mine', summary: 'mine' } }
+    for (const [method, path, body] of [
+      ['POST', '/mcp', { config: pasted(touch('saved')) }],
+      ['POST', '/computer/commands', { command: 'touch ~/command', operationId: 'touch' }],
+      ['POST', '/extensions/inspect', { source: home }],
+      ['POST', '/codex/login', {}],
+      ['PUT', '/models', models],
+    ] as const) {
+      await expect(sample.call(method, path, body), path).rejects.toThrow(/ answered (403|503)/)
+    }
+    expect(await sample.call('GET', '/mcp')).toMatchObject({ servers: [{ error: zhCN.mcp.remoteOnly }] })
+    expect(readdirSync(home)).toEqual(['.Trash'])
+    await sample.server.stop()
+
+    const live = await start({ ...installation, env })
+    live.token = sample.server.token
+    expect((await live.request('GET', '/api/agents')).status).toBe(401)
+  },
+)
 
 test('a start that can’t work says why and ends, and the server that runs is not disturbed', SCENARIO, async () => {
   const { dataDir } = await newInstallation()
@@ -73,6 +114,19 @@ test('a start that can’t work says why and ends, and the server that runs is n
 
   await user.call('PUT', '/settings/window', { width: 800 })
   await user.stopServer()
+})
+
+const hasIPv6 = Object.values(networkInterfaces()).some((addresses) =>
+  addresses?.some(({ address }) => address === '::1'),
+)
+
+test.skipIf(!hasIPv6)('no start gives out "localhost" while a stranger is there on IPv6', SCENARIO, async () => {
+  const stranger = createServer().listen(0, '::1')
+  onTestFinished(() => void stranger.close())
+  await once(stranger, 'listening')
+  const { port } = stranger.address() as AddressInfo
+  const failure = { exitCode: 1, output: expect.stringContaining(`already in use ::1:${port}`) }
+  await expect(start(await newInstallation({ PORT: `${port}` }))).rejects.toMatchObject(failure)
 })
 
 test(

@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { chownSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { beforeEach, describe, expect, it, onTestFinished } from 'vitest'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/config.ts'
 import { hasPostgres, newPostgresDatabase, prepareDatabaseFolder } from '../../../test/database.ts'
 import { lockDataFolder } from './folder-lock.ts'
@@ -33,6 +34,19 @@ it('keeps everybody else out until it is released, also after a refused attempt 
   lock.release()
   lock.release()
   lockDataFolder(folder).release()
+})
+
+it("leaves another user's folder alone, unless it runs as root", () => {
+  if (process.getuid?.() === 0) chownSync(folder, 1234, 1234)
+  const { uid: owner } = statSync(folder)
+  const getuid = vi.spyOn(process, 'getuid')
+  onTestFinished(() => getuid.mockRestore())
+  for (const user of [owner, 0]) {
+    getuid.mockReturnValue(user)
+    lockDataFolder(folder).release()
+  }
+  getuid.mockReturnValue(owner + 1)
+  expect(() => lockDataFolder(folder)).toThrow(`The data folder ${folder} belongs to another user`)
 })
 
 describe('kill -9 of a writing server frees the folder at once and loses nothing that was saved', () => {

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { lstatSync, mkdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
@@ -24,6 +24,10 @@ const held = new Set<DatabaseSync>()
  */
 export function lockDataFolder(dataDir: string): FolderLock {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 })
+  // What lies there says which programs to start.
+  if (isAnothers(dataDir)) {
+    throw new Error(`The data folder ${dataDir} belongs to another user. Set DATA_DIR to a folder of your own.`)
+  }
   const file = new DatabaseSync(join(dataDir, LOCK_FILE), { timeout: 0 })
   try {
     file.exec('pragma journal_mode = memory; begin exclusive')
@@ -38,4 +42,10 @@ export function lockDataFolder(dataDir: string): FolderLock {
       if (held.delete(file)) file.close()
     },
   }
+}
+
+/** Or the link to it, which could lead elsewhere in a moment. Root may use whatever folder it is given. */
+function isAnothers(folder: string): boolean {
+  const user = process.getuid?.()
+  return !!user && [lstatSync(folder), statSync(folder)].some(({ uid }) => uid !== user && uid !== 0)
 }

@@ -102,6 +102,11 @@ export class Store {
     return this.#list('true', [owner, kind])
   }
 
+  /** Of all agents, or of one. */
+  listNewest<T = Fields>(owner: string, kind: string, limit: number, agentId?: string): Promise<T[]> {
+    return this.#list('agent_id = coalesce($3, agent_id)', [owner, kind, agentId], limit)
+  }
+
   /** Records without an `agentId` belong to the agent "default". */
   listByAgent<T = Fields>(owner: string, kind: string, agentId: string): Promise<T[]> {
     return this.#list('agent_id = $3', [owner, kind, agentId])
@@ -111,8 +116,8 @@ export class Store {
     return this.#list(`data->>'goalId' = $3`, [owner, kind, goalId])
   }
 
-  listByTaskId<T = Fields>(owner: string, kind: string, taskId: string): Promise<T[]> {
-    return this.#list(`data->>'taskId' = $3`, [owner, kind, taskId])
+  listByTaskId<T = Fields>(owner: string, kind: string, taskId: string, limit?: number): Promise<T[]> {
+    return this.#list(`data->>'taskId' = $3`, [owner, kind, taskId], limit)
   }
 
   listByThreadId<T = Fields>(owner: string, kind: string, threadId: string): Promise<T[]> {
@@ -292,10 +297,10 @@ export class Store {
     return rows[0]?.data
   }
 
-  async #list<T>(condition: string, params: SqlValue[]): Promise<T[]> {
+  async #list<T>(condition: string, params: SqlValue[], limit?: number): Promise<T[]> {
     const { rows } = await this.query<{ data: T }>(
       `select data from records where owner = $1 and kind = $2 and ${condition}
-       order by updated_at desc, id collate "C"`,
+       order by updated_at desc, id collate "C" limit ${limit ?? 'all'}`,
       params,
     )
     return rows.map((row) => row.data)

@@ -1,7 +1,8 @@
 import { deflateSync } from 'node:zlib'
 import { PDFDict, PDFDocument, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { describe, expect, it } from 'vitest'
-import { createSamplePdf, fillPdf, inspectPdf, MAX_PDF_BYTES, type PdfValues } from './pdf.ts'
+import { MAX_PDF_BYTES } from './pdf/limits.ts'
+import { createSamplePdf, fillPdf, inspectPdf, type PdfValues } from './pdf.ts'
 
 const MIB = 1024 * 1024
 

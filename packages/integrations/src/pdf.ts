@@ -1,4 +1,7 @@
-/** Reads and fills the forms of PDF documents. A document is untrusted input, and every refusal is a `PdfError`. */
+/**
+ * Reads and fills the forms of PDF documents. A document is untrusted input, and every refusal is a `PdfError`.
+ * Some ask for endless work or memory, so a server has these functions run in a process of its own.
+ */
 import {
   type PDFField as FormField,
   PDFCheckBox,
@@ -13,7 +16,6 @@ import { failingAs, PdfError } from './pdf/error.ts'
 import { loadPdf } from './pdf/load.ts'
 
 export { TooManyPagesError } from './pdf/error.ts'
-export { MAX_PDF_BYTES } from './pdf/load.ts'
 export { createSamplePdf } from './pdf/sample.ts'
 export { PdfError }
 
@@ -26,7 +28,7 @@ export interface PdfField {
   type: 'text' | 'checkbox' | 'unsupported'
 }
 
-interface PdfDescription {
+export interface PdfDescription {
   pageCount: number
   fields: PdfField[]
 }

@@ -17,7 +17,7 @@ function drawText(field: PDFTextField, font: PDFFont): void {
   const value = field.acroField.getValue()
   // The library refuses to read a rich-text field without a value, and there is nothing to draw in it.
   if (!value && field.isRichFormatted()) return
-  // Its line breaking takes the cube of a paragraph's length: a minute for 10,000 characters, with the server stopped.
+  // Its line breaking takes the cube of a paragraph's length: a minute for 10,000 characters.
   // So the picture, but not the value, gets shorter paragraphs.
   if (value && field.isMultiline()) {
     field.acroField.setValue(PDFHexString.fromText(value.decodeText().replace(/(.{400}\S*)\s?/g, '$1\n')))

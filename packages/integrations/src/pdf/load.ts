@@ -1,8 +1,8 @@
 import { PDFArray, PDFDict, PDFDocument, PDFName, type PDFObject } from '@cantoo/pdf-lib'
 import { PdfError, TooManyPagesError } from './error.ts'
+import { MAX_PDF_BYTES } from './limits.ts'
 import { withDecodingBudget } from './parser-limits.ts'
 
-export const MAX_PDF_BYTES = 10 * 1024 * 1024
 const MAX_PAGES = 500
 const HEADER_WINDOW = 1024
 

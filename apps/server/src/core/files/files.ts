@@ -6,6 +6,8 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, readFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import type { PdfField, PdfValues } from '@assistant/integrations/pdf'
+import { TooManyPagesError } from '@assistant/integrations/pdf/error'
+import { MAX_PDF_BYTES } from '@assistant/integrations/pdf/limits'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Auth } from '../access/auth.ts'
 import type { ServerConfig } from '../config.ts'
@@ -13,6 +15,7 @@ import type { Store } from '../db/store.ts'
 import { AppError } from '../errors.ts'
 import { sha256Hex } from '../util/hash.ts'
 import { createFile } from '../util/private-file.ts'
+import { fillPdf, inspectPdf } from './pdf.ts'
 
 export interface FileRecord {
   id: string
@@ -69,7 +72,6 @@ export class Files {
     const earlier = key && (await this.#db.get<FileRecord>(owner, KIND, id))
     if (earlier) return this.signed(owner, earlier)
 
-    const { MAX_PDF_BYTES } = await pdf()
     if (bytes.length > MAX_PDF_BYTES) throw new AppError(zhCN.computerErrors.pdfLimit, 413)
     const inserted = await this.#db.insertIfAbsent<FileRecord>(owner, KIND, {
       id,
@@ -114,7 +116,6 @@ export class Files {
   /** Saves a filled copy and yields its signed record. The same values with the same `key` yield the same copy. */
   async fill(owner: string, id: string, values: PdfValues, key?: string): Promise<FileRecord> {
     const { name } = await this.get(owner, id)
-    const { fillPdf } = await pdf()
     const filled = await fillPdf(await readFile(this.pathFor(id)), values)
     const { filledName, filledFrom } = zhCN.computerErrors
     const sortedValues = Object.entries(values).sort(([a], [b]) => (a < b ? -1 : 1))
@@ -148,13 +149,7 @@ export function deterministicFileId(owner: string, key: string): string {
   return bytes.toString('hex', 0, 16).replace(/(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
 }
 
-/** Loaded at first use: the library would add a quarter of a second to every start. */
-function pdf() {
-  return import('@assistant/integrations/pdf')
-}
-
 async function describe(bytes: Uint8Array) {
-  const { inspectPdf, TooManyPagesError } = await pdf()
   try {
     return { size: bytes.length, ...(await inspectPdf(bytes)) }
   } catch (error) {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { createReadStream } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import pg from 'pg'
 import { inject } from 'vitest'
@@ -18,7 +19,7 @@ export async function emptyStore(): Promise<Store> {
 }
 
 export async function emptyDatabase(): Promise<DatabaseHandle> {
-  engine ??= migratedDump().then((dump) => Engine.open({ loadDataDir: new Blob([dump]) }))
+  engine ??= readFile(inject('databaseDump')).then((dump) => Engine.open({ loadDataDir: new Blob([dump]) }))
   const db = engineHandle(await engine)
   await deleteAllRows(db)
   return { ...db, close: async () => {} }
@@ -26,7 +27,7 @@ export async function emptyDatabase(): Promise<DatabaseHandle> {
 
 /** Puts a migrated, empty database at `dataDir`, in a fraction of the time that the engine needs for a new one. */
 export async function prepareDatabaseFolder(dataDir: string): Promise<void> {
-  await createDatabaseFolder(dataDir, await migratedDump())
+  await createDatabaseFolder(dataDir, createReadStream(inject('databaseDump')))
 }
 
 /** Whether `PGHOST` and its siblings name a throw-away PostgreSQL server, as under `pg_virtualenv`. */
@@ -47,8 +48,4 @@ export async function deleteAllRows(db: Pick<DatabaseHandle, 'query'>): Promise<
       execute format('delete from %I', name);
     end loop;
   end $$`)
-}
-
-function migratedDump() {
-  return readFile(inject('databaseDump'))
 }

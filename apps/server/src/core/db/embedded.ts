@@ -3,7 +3,8 @@ import { mkdir, rename, rm } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { PGlite, parse } from '@electric-sql/pglite'
 import { SerialQueues } from '../util/serial.ts'
-import type { DatabaseHandle, Query, SqlValue } from './database.ts'
+import type { DatabaseHandle, Dump, Query, SqlValue } from './database.ts'
+import { unpackDump } from './dump.ts'
 import { Engine } from './engine.ts'
 import { SyncedFS, syncFolder, syncTree } from './synced-fs.ts'
 import { shred, withUpkeep } from './upkeep.ts'
@@ -35,14 +36,15 @@ export async function embeddedDatabase(dataDir?: string): Promise<DatabaseHandle
 }
 
 /**
- * Creates the embedded engine's folder, empty or from the bytes of `Store.dump`, and leaves it closed.
+ * Creates the embedded engine's folder, empty or from what `Store.dump` has given, and leaves it closed.
  * The folder appears whole or not at all: a half-written one would never open again.
  */
-export async function createDatabaseFolder(dataDir: string, dump?: Uint8Array): Promise<void> {
+export async function createDatabaseFolder(dataDir: string, dump?: Dump): Promise<void> {
   const draft = `${resolve(dataDir)}.tmp`
-  await mkdir(dirname(draft), { recursive: true, mode: 0o700 })
   await rm(draft, { recursive: true, force: true })
-  const engine = await PGlite.create({ dataDir: draft, loadDataDir: dump && new Blob([dump]) })
+  await mkdir(draft, { recursive: true, mode: 0o700 })
+  if (dump) await unpackDump(dump, draft)
+  const engine = await Engine.open({ dataDir: draft })
   await engine.close()
   await syncTree(draft)
   await rename(draft, dataDir)
@@ -74,7 +76,6 @@ export function engineHandle(engine: Engine): DatabaseHandle {
   return {
     query: (sql, params) => inTurn(() => query(sql, params)),
     transaction: (work) => inTurn(() => transaction(work)),
-    dump: () => inTurn(async () => (await engine.dumpDataDir('gzip')).bytes()),
     close: () => (closing ??= inTurn(() => engine.close())),
   }
 }

@@ -47,6 +47,18 @@ test.each(Object.entries(crashes))(
   },
 )
 
+test.each([false, true])('a folder that the engine can not open is to be kept (worker: %s)', async (embeddedWorker) => {
+  const dataDir = join(temporaryFolder(), 'postgres')
+  await prepareDatabaseFolder(dataDir)
+  const away = join(temporaryFolder(), 'global')
+  fs.renameSync(join(dataDir, 'global'), away)
+  await expect(createStore({ dataDir, embeddedWorker })).rejects.toThrow('Keep the data folder')
+
+  fs.renameSync(away, join(dataDir, 'global'))
+  const store = await createStore({ dataDir, embeddedWorker })
+  await store.close()
+})
+
 test('a statement that fails at its first use spoils neither its own next one nor another statement', async () => {
   const { query } = await emptyStore()
   const dividing = 'select 6 / $1::integer as result'

@@ -27,9 +27,10 @@ export class Engine extends PGlite {
 
   static async open(options: PGliteOptions): Promise<Engine> {
     const engine = new Engine(options)
-    await engine.waitReady.catch((error: unknown) => {
-      // All that it says itself is "Aborted()".
-      throw Object(error).name === 'RuntimeError' ? new DatabaseCrashError(error) : error
+    // All that it says itself is "Aborted()" and the like. Who takes that for a broken database deletes the folder.
+    await engine.waitReady.catch((cause: unknown) => {
+      const advice = 'The disk may be full or read-only. Keep the data folder: with room again it may open as it was.'
+      throw new Error(`The database can't be opened. ${advice}`, { cause })
     })
     engine.#watch()
     return engine

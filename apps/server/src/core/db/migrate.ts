@@ -3,6 +3,7 @@ import { baseTables, type Migration, migrations } from './schema.ts'
 
 /** Any number does, as long as every release takes the same. */
 const BASE_TABLES_LOCK = 4_713_001
+const LONG = { long: true }
 
 /**
  * Applies the migrations that the database lacks, each in a transaction of its own: one that fails is rolled back
@@ -13,9 +14,9 @@ export async function migrate(db: DatabaseHandle, known: readonly Migration[] = 
     // `create table if not exists` fails when another server is creating the same table.
     await query('select pg_advisory_xact_lock($1)', [BASE_TABLES_LOCK])
     for (const statement of baseTables) await query(statement)
-  })
+  }, LONG)
   let current = false
-  while (!current) current = await db.transaction((query) => applyNext(query, known))
+  while (!current) current = await db.transaction((query) => applyNext(query, known), LONG)
 }
 
 /** Tells whether there was nothing left to apply. */

@@ -1,4 +1,5 @@
 import type { DatabaseHandle } from './database.ts'
+import { removeCopies, withDump } from './dump.ts'
 import { embeddedDatabase } from './embedded.ts'
 import { migrate } from './migrate.ts'
 import { createPool, poolDatabase } from './pool.ts'
@@ -31,5 +32,7 @@ export async function createStore(options: StoreOptions): Promise<Store> {
 
 async function openDatabase({ dataDir, databaseUrl, embeddedWorker }: StoreOptions): Promise<DatabaseHandle> {
   if (databaseUrl) return poolDatabase(createPool(databaseUrl))
-  return embeddedWorker ? workerDatabase(dataDir) : embeddedDatabase(dataDir)
+  if (dataDir) await removeCopies(dataDir)
+  const db = await (embeddedWorker ? workerDatabase(dataDir) : embeddedDatabase(dataDir))
+  return dataDir ? { ...db, dump: (use) => withDump(db, dataDir, use) } : db
 }

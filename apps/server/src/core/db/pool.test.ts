@@ -1,3 +1,5 @@
+import { once } from 'node:events'
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { hasPostgres, newPostgresDatabase } from '../../../test/database.ts'
 import type { Query } from './database.ts'
@@ -48,9 +50,40 @@ describe.skipIf(!hasPostgres)('on a PostgreSQL server', () => {
     expect(await db.query('select 1 as one')).toEqual({ rows: [{ one: 1 }] })
   })
 
+  it('gives up a connection that falls silent, and goes on with another', async () => {
+    const { PGHOST: host = '', PGPORT: port = '5432' } = process.env
+    const ends: Socket[] = []
+    const relay = createServer((client) => {
+      const server = host.startsWith('/') ? connect(`${host}/.s.PGSQL.${port}`) : connect(Number(port), host)
+      client.pipe(server).pipe(client)
+      ends.push(client, server)
+    })
+    await once(relay.listen(0, '127.0.0.1'), 'listening')
+    const address = `127.0.0.1:${(relay.address() as AddressInfo).port}`
+    const db = poolDatabase(createPool(`postgresql://${address}${new URL(databaseUrl).pathname}`, 1000))
+    onTestFinished(async () => {
+      await db.close()
+      for (const end of ends) end.destroy()
+      relay.close()
+    })
+    const fallSilent = () => {
+      for (const end of ends) end.unpipe()
+    }
+
+    await db.query('select 1')
+    fallSilent()
+    await expect(db.query('select 1')).rejects.toThrow('timeout')
+    const transaction = db.transaction(async (query) => {
+      fallSilent()
+      await query('select 1')
+    })
+    await expect(transaction).rejects.toThrow('timeout')
+    expect(await db.query('select 1 as one')).toEqual({ rows: [{ one: 1 }] })
+  })
+
   it('has no dump, and leaves a database that it refuses closed', async () => {
     const store = await createStore({ databaseUrl, embeddedWorker: true })
-    expect(await store.dump()).toBeUndefined()
+    expect(await store.dump(async (dump) => dump)).toBeUndefined()
     await store.query('update schema_version set version = version + 1')
     await Promise.all([store.close(), store.close()])
 

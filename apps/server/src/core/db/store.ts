@@ -1,4 +1,4 @@
-import type { DatabaseHandle, Query, SqlValue } from './database.ts'
+import type { DatabaseHandle, Dump, Query, SqlValue, TransactionOptions } from './database.ts'
 import { jsonb, storable } from './parameters.ts'
 
 export type { Query, SqlValue }
@@ -55,7 +55,7 @@ export class Store {
    * `work` must use only the query it is given: on the embedded engine any other call of the store waits for the
    * transaction to end, which then never happens.
    */
-  transaction<T>(work: (query: Query) => Promise<T>): Promise<T> {
+  transaction<T>(work: (query: Query) => Promise<T>, options?: TransactionOptions): Promise<T> {
     return this.#db.transaction(async (inTransaction) => {
       let open = true
       const query: Query = async (sql, params) => {
@@ -68,7 +68,7 @@ export class Store {
       } finally {
         open = false
       }
-    })
+    }, options)
   }
 
   /** The same operations, as statements of the transaction that `query` belongs to. */
@@ -78,9 +78,9 @@ export class Store {
     return store
   }
 
-  /** The embedded engine's data folder as a gzip-compressed tar archive; `undefined` on an external server. */
-  async dump(): Promise<Uint8Array | undefined> {
-    return this.#db.dump?.()
+  /** Has `use` read the embedded database as it is now. An external server has no dump. */
+  dump<T>(use: (dump?: Dump) => Promise<T>): Promise<T> {
+    return this.#db.dump ? this.#db.dump(use) : use()
   }
 
   /** Takes what rows used to hold out of the embedded engine's files. Those of an external server are its keeper's. */

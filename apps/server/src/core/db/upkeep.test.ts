@@ -64,6 +64,22 @@ test('a large table is left alone until a hundredth of it has changed', async ()
   ])
 })
 
+test('what the planner knows of the tables takes no more room with each upkeep', async () => {
+  const dataDir = join(temporaryFolder(), 'postgres')
+  await prepareDatabaseFolder(dataDir)
+  const store = await createStore({ dataDir })
+  onTestFinished(() => store.close())
+  await addNotes(store, 1, 1000)
+  const sizeAfter = async (rounds: number) => {
+    for (let round = 0; round < rounds; round++) {
+      await store.query(`update records set data = to_jsonb(repeat(md5(id || $1), 20))`, [String(round)])
+      await tidy(store.query)
+    }
+    return (await store.query(`select pg_total_relation_size('pg_statistic') as bytes`)).rows[0]?.bytes
+  }
+  expect(await sizeAfter(10)).toBe(await sizeAfter(20))
+})
+
 test('the write-ahead log gives its room back', async () => {
   const dataDir = join(temporaryFolder(), 'postgres')
   await prepareDatabaseFolder(dataDir)

@@ -1,18 +1,17 @@
 /**
  * What a PostgreSQL server does in the background, and the embedded engine never does. Without it the room of replaced
- * rows is lost for good (a thread's whole message list at every turn), and the planner, which takes all tables for
- * empty, finds a record by its id by reading all of its kind. And without checkpoints the write-ahead log grows without
- * end, and a start after a kill replays all of it.
+ * rows is lost for good (the drafts of every turn), and the planner, which takes all tables for empty, finds a record by
+ * its id by reading all of its kind. And without checkpoints the write-ahead log grows without end, and a start after a
+ * kill replays all of it.
  */
-import { rm, statfs } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { backgroundFailure } from '../log/index.ts'
+import { hasRoom } from '../util/disk-room.ts'
 import type { DatabaseHandle, Query } from './database.ts'
 
 export const UPKEEP_INTERVAL_MS = 5 * 60_000
 const MIN_CHANGED_ROWS = 50
-/** A few files of the write-ahead log. */
-const SPARE_BYTES = 64 * 1024 * 1024
 
 /** The same database, tidied now and then until it is closed. A failure is only logged. */
 export function withUpkeep(db: DatabaseHandle): DatabaseHandle {
@@ -44,6 +43,8 @@ export async function tidy(query: Query): Promise<void> {
     [MIN_CHANGED_ROWS],
   )
   for (const { name } of rows) await query(`vacuum (analyze) ${name}`)
+  // What the planner knows is replaced each time, and is no user's table.
+  await query('vacuum pg_statistic')
   await query('checkpoint')
 }
 
@@ -87,9 +88,7 @@ async function removeAbandonedCopies(query: Query, dataDir: string): Promise<voi
 /** The copy is written twice, once into the log. An engine whose log fills the disk crashes, and won't start again. */
 async function requireRoomForCopy(query: Query, dataDir: string): Promise<void> {
   const { rows } = await query<{ bytes: number }>('select pg_database_size(current_database()) as bytes')
-  const needed = 2 * (rows[0]?.bytes ?? 0) + SPARE_BYTES
-  const { bavail, bsize } = await statfs(dataDir)
-  if (bavail * bsize < needed) {
-    throw new Error(`Writing the database anew takes ${Math.ceil(needed / 1e6)} MB of free disk`)
-  }
+  const needed = 2 * (rows[0]?.bytes ?? 0)
+  if (await hasRoom(dataDir, needed)) return
+  throw new Error(`Writing the database anew takes more than ${Math.ceil(needed / 1e6)} MB of free disk`)
 }

@@ -35,7 +35,6 @@ export async function workerDatabase(dataDir?: string): Promise<DatabaseHandle> 
           throw error
         }
       }),
-    dump: () => queued(() => thread.call({ operation: 'dump' })),
     shred: () => queued(() => thread.call({ operation: 'shred' })),
     close: () => (closing ??= queued(() => thread.close())),
   }

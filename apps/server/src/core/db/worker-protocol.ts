@@ -7,7 +7,7 @@ export interface WorkerStart {
 
 export type WorkerCall =
   | { operation: 'query'; sql: string; params?: readonly SqlValue[]; inTransaction?: boolean }
-  | { operation: 'begin' | 'commit' | 'rollback' | 'dump' | 'shred' | 'close' }
+  | { operation: 'begin' | 'commit' | 'rollback' | 'shred' | 'close' }
 
 export type WorkerRequest = WorkerCall & { id: number }
 

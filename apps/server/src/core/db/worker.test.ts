@@ -40,12 +40,9 @@ it('runs operations in the order of their calls, a transaction as one, and close
 it('dumps a folder from which a new one opens', async () => {
   const store = await createStore({ dataDir, embeddedWorker: true })
   await store.put('me', 'notes', { id: 'a', text: '备份' })
-  const dump = await store.dump()
-  await store.close()
-  expect([dump?.[0], dump?.[1]], 'the gzip signature').toEqual([0x1f, 0x8b])
-
   const restoredDir = join(folder, 'restored', 'postgres')
-  await createDatabaseFolder(restoredDir, dump)
+  await store.dump((dump) => createDatabaseFolder(restoredDir, dump))
+  await store.close()
   const restored = await createStore({ dataDir: restoredDir })
   onTestFinished(() => restored.close())
 

@@ -44,8 +44,6 @@ async function perform(request: WorkerRequest): Promise<unknown> {
       transaction = undefined
       return ending.end(operation)
     }
-    case 'dump':
-      return db.dump?.()
     case 'shred':
       return db.shred?.()
     case 'close':

@@ -7,8 +7,10 @@ import { lstat, open, readdir, realpath, rm, stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ServerConfig } from '../config.ts'
+import type { Dump } from '../db/database.ts'
 import type { Store } from '../db/store.ts'
 import { AppError } from '../errors.ts'
+import { hasRoom } from '../util/disk-room.ts'
 import { hasCode, unlessMissing } from '../util/error-code.ts'
 import { isWithin } from '../util/paths.ts'
 import { MAX_ENTRIES, MAX_EXPORT_BYTES, tooLarge, ZipWriter } from './zip-writer.ts'
@@ -44,17 +46,27 @@ export async function exportData(
   const target = await checkedTarget(path, dataDir)
 
   // The dump comes first: a file is written before its record, so the walk finds every file that the dump names.
-  const dump = await store.dump()
-  const files = await dataFiles(dataDir)
-  const size = files.reduce((sum, file) => sum + file.size, dump?.length ?? 0)
-  if (size > limit || files.length + 2 > MAX_ENTRIES) throw tooLarge()
+  return store.dump(async (dump) => {
+    const files = await dataFiles(dataDir)
+    const left = files.reduce((rest, file) => rest - file.size, limit)
+    if (left < 0 || files.length + 2 > MAX_ENTRIES) throw tooLarge()
 
-  return writeArchive(target, async (zip) => {
-    for (const file of files) await addFile(zip, relative(dataDir, file.path).replaceAll(sep, '/'), file)
-    const now = new Date()
-    if (dump) await zip.add(DUMP_ENTRY, [dump], now)
-    await zip.add(MANIFEST_ENTRY, [manifest(now, dump !== undefined)], now)
+    return writeArchive(target, async (zip) => {
+      for (const file of files) await addFile(zip, relative(dataDir, file.path).replaceAll(sep, '/'), file)
+      const now = new Date()
+      if (dump) await zip.add(DUMP_ENTRY, atMost(left, dump), now)
+      await zip.add(MANIFEST_ENTRY, [manifest(now, dump !== undefined)], now)
+    })
   })
+}
+
+async function* atMost(limit: number, dump: Dump): Dump {
+  let left = limit
+  for await (const bytes of dump) {
+    left -= bytes.length
+    if (left < 0) throw tooLarge()
+    yield bytes
+  }
 }
 
 async function checkedTarget(path: string, dataDir: string): Promise<string> {
@@ -92,7 +104,13 @@ async function writeArchive(path: string, addEntries: (zip: ZipWriter) => Promis
   const discard = () => rmSync(path, { force: true })
   process.once('exit', discard)
   try {
-    const zip = new ZipWriter(file)
+    const folder = dirname(path)
+    const zip = new ZipWriter({
+      async appendFile(bytes) {
+        if (!(await hasRoom(folder))) throw new AppError(zhCN.exportData.diskFull, 507)
+        await file.appendFile(bytes)
+      },
+    })
     await addEntries(zip)
     const bytes = await zip.finish()
     // The user may pull the drive as soon as the answer is there.

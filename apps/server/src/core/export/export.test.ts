@@ -2,6 +2,8 @@ import { spawnSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { mkdir, open, readdir, readFile, stat, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { Readable } from 'node:stream'
+import { buffer } from 'node:stream/consumers'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { temporaryFolder } from '../../../test/config.ts'
@@ -9,13 +11,14 @@ import { prepareDatabaseFolder } from '../../../test/database.ts'
 import { mountRoutes } from '../../../test/routes.ts'
 import { lockDataFolder } from '../db/folder-lock.ts'
 import { createStore } from '../db/open.ts'
+import type { Store } from '../db/store.ts'
 import { exportData } from './export-data.ts'
 import { importData } from './import-data.ts'
 import { exportRoutes } from './routes.ts'
 import { readDirectory, readEntry } from './zip-reader.ts'
 import { ZipWriter } from './zip-writer.ts'
 
-const externalDatabase = { dump: async () => undefined }
+const externalDatabase: Pick<Store, 'dump'> = { dump: (use) => use() }
 
 async function dataFolder(files: Record<string, string | Buffer> = {}) {
   const [dataDir, outside] = [temporaryFolder(), temporaryFolder()]
@@ -66,7 +69,7 @@ describe('exportData', () => {
     const { files } = await exportData({ dataDir }, externalDatabase, archive)
 
     expect(files).toEqual([...kept, 'manifest.json'])
-    const contents = await Promise.all((await readDirectory(archive)).map((entry) => readEntry(archive, entry)))
+    const contents = await Promise.all((await readDirectory(archive)).map((entry) => buffer(readEntry(archive, entry))))
     expect(JSON.parse(String(contents.at(-1)))).toEqual({
       app: 'orvanel-tamsk',
       createdAt: expect.stringMatching(/^\d{4}-.*Z$/),
@@ -107,7 +110,8 @@ describe('exportData', () => {
     ] as const
 
     for (const [path, status, message] of refusals) {
-      const exporting = exportData({ dataDir }, { dump: async () => Buffer.alloc(5) }, path, 9)
+      const store: Pick<Store, 'dump'> = { dump: (use) => use(Readable.from([Buffer.alloc(5)])) }
+      const exporting = exportData({ dataDir }, store, path, 9)
       await expect(exporting, path).rejects.toMatchObject({ status, message })
     }
     expect((await readdir(outside)).sort()).toEqual(['link', 'taken.ZIP'])
@@ -115,7 +119,9 @@ describe('exportData', () => {
 
   it("fails the slower of two exports to one path and keeps the winner's archive", async () => {
     const { dataDir, archive } = await dataFolder({ file: 'content' })
-    const overtaken = { dump: () => exportData({ dataDir }, externalDatabase, archive).then(() => undefined) }
+    const overtaken: Pick<Store, 'dump'> = {
+      dump: (use) => exportData({ dataDir }, externalDatabase, archive).then(() => use()),
+    }
 
     await expect(exportData({ dataDir }, overtaken, archive)).rejects.toMatchObject({ status: 409 })
     expect(await readDirectory(archive)).toHaveLength(2)

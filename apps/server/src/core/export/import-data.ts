@@ -20,7 +20,7 @@ export async function importData(archive: string, directory: string): Promise<{ 
   const dump = entries.findLast(({ name }) => name === DUMP_ENTRY)
   try {
     for (const entry of entries) {
-      const bytes = await readEntry(archive, entry)
+      const bytes = readEntry(archive, entry)
       if (entry === dump) await createDatabaseFolder(join(directory, DATABASE_FOLDER), bytes)
       else if (entry !== manifest) await restoreFile(resolve(directory), entry.name, bytes)
     }
@@ -31,7 +31,7 @@ export async function importData(archive: string, directory: string): Promise<{ 
   return { directory, files: entries.length }
 }
 
-async function restoreFile(directory: string, name: string, bytes: Uint8Array): Promise<void> {
+async function restoreFile(directory: string, name: string, bytes: AsyncIterable<Buffer>): Promise<void> {
   const path = resolve(directory, name)
   if (path === directory || !isWithin(directory, path)) throw new Error('备份中的文件路径不正确。')
   await mkdir(dirname(path), { recursive: true, mode: 0o700 })

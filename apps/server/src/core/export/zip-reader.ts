@@ -1,15 +1,13 @@
 /** Reads what `ZipWriter` wrote, an entry at a time, and believes nothing that it can check. */
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
+import { pipeline } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
-import { promisify } from 'node:util'
-import { crc32, inflateRaw } from 'node:zlib'
+import { crc32, createInflateRaw } from 'node:zlib'
 import { DIRECTORY_ENTRY, END_RECORD, LOCAL_HEADER, type ZipEntry } from './zip-format.ts'
 
 const NOT_A_BACKUP = '这不是墨萤导出的备份。'
 const DAMAGED = '备份文件已损坏，不能恢复。'
-
-const inflate = promisify(inflateRaw)
 
 export async function readDirectory(archive: string): Promise<ZipEntry[]> {
   const endOffset = (await stat(archive)).size - END_RECORD.length
@@ -34,8 +32,8 @@ export async function readDirectory(archive: string): Promise<ZipEntry[]> {
   return entries
 }
 
-/** The entry's bytes. Fails unless they are the ones that went in. */
-export async function readEntry(archive: string, entry: ZipEntry): Promise<Buffer> {
+/** Streams the entry's bytes, and fails at their end unless they are the ones that went in. */
+export async function* readEntry(archive: string, entry: ZipEntry): AsyncGenerator<Buffer> {
   const header = await readRange(archive, entry.offset, LOCAL_HEADER.length)
   const nameOffset = entry.offset + LOCAL_HEADER.length
   const nameLength = header.readUInt16LE(26)
@@ -43,12 +41,21 @@ export async function readEntry(archive: string, entry: ZipEntry): Promise<Buffe
   const name = await readRange(archive, nameOffset, nameLength)
   if (name.toString() !== entry.name) throw new Error(DAMAGED)
 
-  const compressed = await readRange(archive, nameOffset + nameLength + header.readUInt16LE(28), entry.compressedSize)
-  const bytes = await inflate(compressed, { maxOutputLength: Math.max(entry.size, 1) }).catch((cause) => {
+  const start = nameOffset + nameLength + header.readUInt16LE(28)
+  let size = 0
+  let crc = 0
+  try {
+    const compressed = createReadStream(archive, { start, end: start + entry.compressedSize - 1 })
+    for await (const bytes of pipeline(compressed, createInflateRaw(), () => {})) {
+      size += bytes.length
+      crc = crc32(bytes, crc)
+      if (size > entry.size) break
+      yield bytes
+    }
+  } catch (cause) {
     throw new Error(DAMAGED, { cause })
-  })
-  if (crc32(bytes) !== entry.crc) throw new Error(DAMAGED)
-  return bytes
+  }
+  if (size !== entry.size || crc !== entry.crc) throw new Error(DAMAGED)
 }
 
 async function readRange(archive: string, start: number, length: number): Promise<Buffer> {

@@ -37,9 +37,12 @@ export async function scrubCredentialHistory(
     found ||= clean !== value
     return clean
   }
-  await store.transaction(async (query) => {
-    for (const scrub of scrubs) await scrub(query, owner, sanitize)
-  })
+  await store.transaction(
+    async (query) => {
+      for (const scrub of scrubs) await scrub(query, owner, sanitize)
+    },
+    { long: true },
+  )
   return found
 }
 

@@ -270,16 +270,17 @@ describe('failures', () => {
   })
 
   test.each([
-    ['/api/note', '{', 400, texts.badRequest, 'OV-INPUT-400'],
-    ['/api/note', '{"size":0}', 422, expect.stringMatching(/^无效输入.*；太小了$/), 'OV-INPUT-422'],
-    ['/api/nothing', '{}', 404, texts.noSuchRoute, 'OV-GEN-404'],
-  ])('POST %s with %s is answered with %i', async (path, body, status, error, code) => {
+    ['/api/note', '{', 400, texts.badRequest, 'OV-INPUT-400', undefined],
+    ['/api/note', '{"size":0}', 422, expect.stringMatching(/^无效输入.*；太小了$/), 'OV-INPUT-422', ['title', 'size']],
+    ['/api/nothing', '{}', 404, texts.noSuchRoute, 'OV-GEN-404', undefined],
+  ])('POST %s with %s is answered with %i', async (path, body, status, error, code, wrong) => {
     const schema = z.object({ title: z.string(), size: z.number().min(1, '太小了') })
-    const { signedIn } = await setUp(
+    const { signedIn, log } = await setUp(
       {},
       new Hono<AppEnv>().post('/note', async (c) => c.json(await readJson(c, schema))),
     )
     expect(await answer(signedIn(path, { method: 'POST', body }))).toEqual([status, { error, code }])
+    expect(log.lines().at(-1)?.wrong).toEqual(wrong)
   })
 
   test.each([

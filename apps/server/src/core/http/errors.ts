@@ -2,12 +2,12 @@ import type { Context } from 'hono'
 import { z } from 'zod'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { AppError } from '../errors.ts'
-import { log } from '../log/index.ts'
+import { describeError, log } from '../log/index.ts'
 
 // Validation messages are shown to the user as they are.
 z.config(z.locales.zhCN())
 
-/** Answers any failure as `{error, code}`. An unexpected one may hold user data: only its name is logged. */
+/** Answers any failure as `{error, code}`. An unexpected one may hold user data: its message isn't logged. */
 export function answerError(error: Error, c: Context): Response {
   const { message, code, status } = expected(error) ?? unexpected(error, c.req.path)
   return Response.json({ error: message, code }, { status })
@@ -26,6 +26,6 @@ function expected(error: Error): AppError | undefined {
 }
 
 function unexpected(error: Error, path: string): AppError {
-  log('error', 'request failed', { error: error.name, path })
+  log('error', 'request failed', { ...describeError(error), path })
   return new AppError(error.name === 'GoogleApiError' ? error.message : zhCN.server.requestFailed, 502)
 }

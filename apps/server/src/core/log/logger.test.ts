@@ -24,21 +24,40 @@ test('a file that cannot be written fails nobody', () => {
 })
 
 const failure = Object.assign(new TypeError('GET https://a.example/?q=private failed'), { code: 'E_NET' })
+const at = expect.arrayContaining([expect.stringContaining('logger.test.ts')])
 
 test.each([
-  ['no message unless asked', failure, false, { error: 'TypeError', code: 'E_NET' }],
-  ['no URL in a message', failure, true, { error: 'TypeError', code: 'E_NET', message: 'GET [url] failed' }],
-  ['only the start of a long one', new Error('x'.repeat(600)), true, { error: 'Error', message: 'x'.repeat(500) }],
-  ['no code that is prose', Object.assign(new Error(), { code: 'dear diary' }), false, { error: 'Error' }],
+  ['no message unless asked', failure, false, { error: 'TypeError', at, code: 'E_NET' }],
+  ['no URL in a message', failure, true, { error: 'TypeError', at, code: 'E_NET', message: 'GET [url] failed' }],
+  ['only the start of a long one', new Error('x'.repeat(600)), true, { error: 'Error', at, message: 'x'.repeat(500) }],
+  ['no code that is prose', Object.assign(new Error(), { code: 'dear diary' }), false, { error: 'Error', at }],
   ['nothing of a thrown text', 'private', true, { error: 'Background operation failed' }],
   [
     'the first eight causes, nested ones opened',
     new AggregateError([new AggregateError([failure]), ...Array(11).fill(new Error())]),
     false,
-    { error: 'AggregateError', causes: [{ error: 'TypeError', code: 'E_NET' }, ...Array(7).fill({ error: 'Error' })] },
+    {
+      error: 'AggregateError',
+      at,
+      causes: [{ error: 'TypeError', at, code: 'E_NET' }, ...Array(7).fill({ error: 'Error', at })],
+    },
   ],
 ])('a background failure records %s', (_, error, withMessage, expected) => {
   const { lines } = captureLog()
   backgroundFailure('tidy up', error, withMessage)
   expect(lines()).toEqual([{ level: 'error', timestamp, context: { phase: 'tidy up' }, ...expected }])
+})
+
+test('of its calls an error names the innermost five, and nothing of its message', () => {
+  const { lines } = captureLog()
+  const fail = (depth: number): never => {
+    if (depth === 0) throw new Error('for Ann\n    at her address\n    at home')
+    return fail(depth - 1)
+  }
+  try {
+    fail(10)
+  } catch (error) {
+    backgroundFailure('tidy up', error)
+  }
+  expect(lines()).toMatchObject([{ at: Array(5).fill(expect.stringMatching(/^fail \(.*logger\.test\.ts/)) }])
 })

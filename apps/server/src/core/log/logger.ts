@@ -6,6 +6,14 @@ type LogLevel = 'info' | 'warn' | 'error'
 
 const MAX_MESSAGE_LENGTH = 500
 const MAX_CAUSES = 8
+const MAX_CALLS = 5
+
+interface ErrorFields {
+  error: string
+  at?: string[]
+  code?: string
+  message?: string
+}
 
 let file: FileLog | undefined
 
@@ -33,22 +41,33 @@ export function backgroundFailure(phase: string, error: unknown, withMessage = f
     const entry = {
       timestamp: new Date().toISOString(),
       context: { phase },
-      ...describe(error, withMessage),
-      ...(causes && { causes: causes.map((cause) => describe(cause, withMessage)) }),
+      ...describeError(error, withMessage),
+      ...(causes && { causes: causes.map((cause) => describeError(cause, withMessage)) }),
     }
     quietly(() => console.error(redact(entry)))
     file?.write({ level: 'error', ...entry })
   })
 }
 
-function describe(error: unknown, withMessage: boolean): { error: string; code?: string; message?: string } {
+/** What a log line says of an error. `at`: the innermost calls. */
+export function describeError(error: unknown, withMessage = false): ErrorFields {
   if (!(error instanceof Error)) return { error: 'Background operation failed' }
   const code = 'code' in error ? error.code : undefined
+  const at = callsOf(error)
   return {
     error: error.name,
+    ...(at && { at }),
     ...(typeof code === 'string' && /^[\w.-]{1,64}$/.test(code) && { code }),
     ...(withMessage && { message: head(redactText(withoutUrls(error.message)), MAX_MESSAGE_LENGTH) }),
   }
+}
+
+/** The stack begins with the message, which may hold lines that look like calls. */
+function callsOf({ message, stack }: Error): string[] | undefined {
+  const text = String(stack)
+  const start = text.indexOf(message)
+  const calls = start < 0 ? undefined : text.slice(start + message.length).match(/(?<=^ {4}at ).*/gm)
+  return calls?.slice(0, MAX_CALLS)
 }
 
 function withoutUrls(text: string): string {

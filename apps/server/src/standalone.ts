@@ -15,6 +15,9 @@ import { createServer } from './app.ts'
 /** Event streams never end by themselves. */
 const CUT_CONNECTIONS_MS = 3000
 
+// Whoever reads the output may end first, and an "error" event that nobody hears ends the process.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
+
 // An open store or a child process would keep a server alive that has failed, or stopped.
 try {
   await serve()

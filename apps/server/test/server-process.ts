@@ -111,6 +111,12 @@ export class ServerProcess implements AsyncDisposable {
     })
   }
 
+  /** As when the terminal program that has read the output is gone. */
+  abandonOutput(): void {
+    this.#child.stdout?.destroy()
+    this.#child.stderr?.destroy()
+  }
+
   /** Asks for a clean stop, and answers the exit code. */
   stop(signal: NodeJS.Signals = 'SIGTERM'): Promise<number | null> {
     this.#child.kill(signal)

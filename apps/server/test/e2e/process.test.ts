@@ -116,6 +116,17 @@ test('a start that can’t work says why and ends, and the server that runs is n
   await user.stopServer()
 })
 
+test('it goes on when nobody reads its output any more', SCENARIO, async () => {
+  const user = await startAndSignIn(await newInstallation())
+  user.server.abandonOutput()
+  // A failure that nobody expects goes to the console.
+  const unwritable = { path: `/${'x'.repeat(300)}.zip` }
+  for (let warning = 0; warning < 5; warning++) {
+    expect((await user.server.request('POST', '/api/export', unwritable)).status).toBe(502)
+  }
+  expect(await user.server.stop()).toBe(0)
+})
+
 const hasIPv6 = Object.values(networkInterfaces()).some((addresses) =>
   addresses?.some(({ address }) => address === '::1'),
 )

@@ -192,11 +192,12 @@ describe('a credential that is saved later', () => {
 describe('a command’s card', () => {
   async function following(log?: string) {
     const made = await bench()
-    const path = join(made.folder, 'run.log')
-    if (log !== undefined) fs.writeFileSync(path, log)
+    fs.mkdirSync(join(made.dataDir, 'command-runs'))
+    if (log !== undefined) fs.writeFileSync(join(made.dataDir, 'command-runs/r.log'), log)
+    // The data folder has moved since.
     await made.store.query(
-      `insert into command_runs (id, owner, command, cwd, status, output_path) values ('r', 'me', 'make', '/', 'running', $1)`,
-      [path],
+      `insert into command_runs (id, owner, command, cwd, status, output_path)
+       values ('r', 'me', 'make', '/', 'running', '/earlier/command-runs/r.log')`,
     )
     const follow = () => made.artifacts.followCommand('me', { id: 'r', command: 'make' }, chat)
     return { ...made, follow, artifact: await follow() }

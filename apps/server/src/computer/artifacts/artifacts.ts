@@ -11,6 +11,7 @@ import { encodingOf, type TextEncoding } from '#core/util/encoding.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { commandLog } from '../command-logs.ts'
 import { logTail } from './log-tail.ts'
 import { CONTENT_TYPES, mayBeText, mimeOf } from './media-types.ts'
 import { sensitivePath } from './paths.ts'
@@ -62,6 +63,7 @@ const MAX_LISTED = 500
 
 export class Artifacts {
   readonly #store: Pick<Store, 'query' | 'transaction' | 'cleanRecord'>
+  readonly #dataDir: string
   readonly #events: Pick<EventBus, 'publish'>
   readonly #snapshots: Snapshots
   /** One presentation at a time for each artifact, or two would take the same version number. */
@@ -73,6 +75,7 @@ export class Artifacts {
     events: Pick<EventBus, 'publish'>,
   ) {
     this.#store = store
+    this.#dataDir = dataDir
     this.#events = events
     this.#snapshots = new Snapshots(dataDir)
   }
@@ -284,12 +287,12 @@ export class Artifacts {
 
   async #readOutput(owner: string, artifact: Artifact, version = 0): Promise<ArtifactContent> {
     if (version !== 0) throw new ArtifactNotFoundError(zhCN.artifacts.versionNotFound(version))
-    const { rows } = await this.#store.query<{ output_path: string }>(
-      'select output_path from command_runs where owner = $1 and id = $2',
+    const { rows } = await this.#store.query<{ id: string }>(
+      'select id from command_runs where owner = $1 and id = $2',
       [owner, artifact.source],
     )
     if (!rows[0]) throw new ArtifactNotFoundError()
-    const bytes = await logTail(rows[0].output_path)
+    const bytes = await logTail(commandLog(this.#dataDir, rows[0].id))
     return { artifact, bytes, size: bytes.length }
   }
 

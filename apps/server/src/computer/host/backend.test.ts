@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { BusEvent } from '#core/events/bus.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -190,5 +190,15 @@ describe.skipIf(lacks('zsh', 'bwrap'))('a background run', () => {
     const next = await createHostComputer(made, made.home, MAC_PROGRAMS)
     expect(await next.runs.cancel('o', id)).toMatchObject({ status: 'interrupted' })
     expect(await made.runs.cancel('o', id)).toMatchObject({ status: 'interrupted' })
+  })
+
+  test('can still be read when the data folder has moved', async () => {
+    const made = await runs()
+    const id = await made.start('echo done')
+    await made.ended('succeeded')
+    const dataDir = made.at('app/moved')
+    renameSync(made.config.dataDir, dataDir)
+    const next = await createHostComputer({ ...made, config: { ...made.config, dataDir } }, made.home, MAC_PROGRAMS)
+    expect(await next.runs.status('o', id)).toMatchObject({ output: 'done\n' })
   })
 })

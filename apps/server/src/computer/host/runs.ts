@@ -19,6 +19,7 @@ import { settlesWithin } from '#core/util/abort.ts'
 import { unlessMissing } from '#core/util/error-code.ts'
 import { endGroup } from '#core/util/process-group.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { commandLog, commandLogFolder } from '../command-logs.ts'
 import { type CommandPolicy, clearance } from '../policy/commands.ts'
 import { HOST_OUTPUT_LIMIT, startInGroup } from './process.ts'
 import type { HostShell, Program } from './shell.ts'
@@ -65,13 +66,11 @@ interface Row {
   command: string
   cwd: string
   status: CommandRun['status']
-  output_path: string
   exit_code: number | null
   started_at: Date
   completed_at: Date | null
 }
 
-const LOG_FOLDER = 'command-runs'
 const TAIL_INTERVAL_MS = 500
 
 export class HostCommandRuns {
@@ -97,12 +96,11 @@ export class HostCommandRuns {
     const cleared = clearance(policy, command, cwd, options)
     if (cleared instanceof AppError) throw cleared
     const program = await shell.command(cleared.run, { approved: cleared.relaxed })
-    const folder = join(dataDir, LOG_FOLDER)
-    await mkdir(folder, { recursive: true, mode: 0o700 })
+    await mkdir(commandLogFolder(dataDir), { recursive: true, mode: 0o700 })
 
     const { agentId = DEFAULT_AGENT } = options
     const id = randomUUID()
-    const log = join(folder, `${id}.log`)
+    const log = commandLog(dataDir, id)
     const child = startIntoLog(program, cwd, log)
     // Before the next wait: a quick command has ended by the time its row is written.
     const exit = new Promise<number | null>((resolve) => child.once('exit', resolve).on('error', () => resolve(null)))
@@ -131,7 +129,7 @@ export class HostCommandRuns {
     ])
     const row = rows[0]
     if (!row) throw new AppError(zhCN.computerHost.runNotFound, 404)
-    const { bytes, end } = await readTail(row.output_path)
+    const { bytes, end } = await readTail(commandLog(this.#services.dataDir, id))
     return {
       id,
       status: row.status,
@@ -208,7 +206,7 @@ export async function countRunning(store: Pick<Store, 'query'>, owner: string, a
 
 /** Also those that are still being written, and those whose rows are gone. */
 export async function maskCommandLogs(dataDir: string, texts: readonly string[]): Promise<void> {
-  const folder = join(dataDir, LOG_FOLDER)
+  const folder = commandLogFolder(dataDir)
   for (const entry of (await unlessMissing(readdir(folder, { withFileTypes: true }))) ?? []) {
     if (entry.isFile()) await maskInFile(join(folder, entry.name), texts)
   }

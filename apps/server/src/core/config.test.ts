@@ -92,3 +92,21 @@ test('importing the module loads the env file, which becomes one of the protecte
 
   expect(JSON.parse(output)).toEqual(['data', '.env', 'keys.env'].map((name) => join(cwd, name)))
 })
+
+const zone = 'Intl.DateTimeFormat().resolvedOptions().timeZone'
+const systemZone = execFileSync(process.execPath, ['-p', zone], { env: {}, encoding: 'utf8' }).trim()
+
+test.each([
+  ['', systemZone],
+  [':/etc/localtime', systemZone],
+  [':/usr/share/zoneinfo/Asia/Tokyo', 'Asia/Tokyo'],
+  ['Asia/Shanghai', 'Asia/Shanghai'],
+  ['CST-8', 'TZ must be the name of a time zone, such as Asia/Shanghai'],
+  ['Asia/Beijing', 'TZ must be the name of a time zone, such as Asia/Shanghai'],
+])('TZ=%s gives %s', (TZ, expected) => {
+  const script = `
+    import { readConfig } from '${new URL('config.ts', import.meta.url)}'
+    try { readConfig(); console.log(${zone}) }
+    catch (error) { console.log(error.message) }`
+  expect(execFileSync(process.execPath, ['-e', script], { env: { TZ }, encoding: 'utf8' }).trim()).toBe(expected)
+})

@@ -5,8 +5,10 @@
 import { homedir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
 import { type Environment, loadSelectedEnvFile } from './env-file.ts'
+import { hasLocalTimeZone, simplifyTimeZone } from './util/time.ts'
 
 const loadedEnvFile = loadSelectedEnvFile()
+simplifyTimeZone(process.env)
 process.env.DO_NOT_TRACK ??= '1'
 
 export const MODEL_MAX_RETRIES = 2
@@ -129,6 +131,7 @@ export function readConfig(env: Environment = process.env): ServerConfig {
     appVersion: nonBlank(env.ORVANEL_APP_VERSION),
   }
 
+  if (!hasLocalTimeZone()) throw new Error('TZ must be the name of a time zone, such as Asia/Shanghai')
   if (mode === 'live' && config.accessKey && config.accessKey.length < MIN_ACCESS_KEY_LENGTH) {
     throw new Error('KELVARN_ACCESS_KEY must be 24+ characters')
   }

@@ -17,7 +17,7 @@ test.each([
 test('the file fills only unset variables, and a warning names those it lost', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const path = join(temporaryFolder(), 'keys.env')
-  writeFileSync(path, '# comment\nPORT=1\nHOST=same\nMODEL="openai/gpt-5"\n')
+  writeFileSync(path, '\uFEFFMODEL="openai/gpt-5"\n# comment\nPORT=1\nHOST=same\n')
   const env = { ENV_FILE: path, PORT: '2', HOST: 'same' }
 
   expect(loadSelectedEnvFile(env)).toBe(path)

@@ -38,7 +38,8 @@ export function loadSelectedEnvFile(env: Environment = process.env): string | un
 
 function readValues(path: string): Environment | undefined {
   try {
-    return parseEnv(readFileSync(path, 'utf8'))
+    // Some editors begin a file with a byte order mark, which would become part of the first name.
+    return parseEnv(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''))
   } catch (error) {
     console.warn(`[Kelvarn] Cannot read ${path} (${messageOf(error)}); continuing without it.`)
     return undefined

@@ -47,6 +47,14 @@ describe('on time', () => {
     ])
   })
 
+  test('a check-in that can’t be made keeps no reminder from firing', async () => {
+    const { bench, runs } = await withRoutine({ inMinutes: 5 })
+    vi.stubEnv('TZ', '')
+    onTestFinished(() => void vi.unstubAllEnvs())
+    await bench.routineRuns.fireDue(inMinutes(6))
+    expect(await runs()).toMatchObject([{ status: 'started' }])
+  })
+
   test('a run that is recorded after its task has ended is not left "started"', async () => {
     const { bench, runs, tasks } = await withRoutine({ inMinutes: 5 }, [finishing('喝水')])
     vi.spyOn(bench.routines, 'advance').mockRejectedValueOnce(new Error('killed'))

@@ -49,11 +49,11 @@ export class RoutineRuns {
 
   /** The next time is counted from now, so whatever was missed while the server was down fires once. */
   async fireDue(now = new Date()): Promise<void> {
-    await this.#ensureCheckIns(now)
+    await this.#ensureCheckIns(now).catch(failedCheckIn)
     await this.#bringForward(now)
     for (const routine of await this.#options.routines.due(now)) {
       const scheduledFor = routine.nextRunAt ?? now
-      if (routine.id === CHECK_IN_ROUTINE) await this.#fireCheckIn(routine, scheduledFor, now)
+      if (routine.id === CHECK_IN_ROUTINE) await this.#fireCheckIn(routine, scheduledFor, now).catch(failedCheckIn)
       else await this.#fire(routine, scheduledFor, now)
     }
   }
@@ -250,6 +250,10 @@ function nextOf({ id, cron, tz }: Routine, now: Date): Date | undefined {
     if (error instanceof RoutineRefusedError) return undefined
     throw error
   }
+}
+
+function failedCheckIn(error: unknown): void {
+  backgroundFailure('check-in', error)
 }
 
 function checkInKey(now: Date): string {

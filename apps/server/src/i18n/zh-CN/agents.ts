@@ -16,6 +16,7 @@ export const agents = {
   // The identity block of a system prompt.
   rosterSelf: (name: string) => `你是${name}，用户在墨萤里的一位同学（助手）。你的名字和 id：`,
   identity: '你的名字以这份同学资料为准，记忆里的任何称呼都不会改变你是谁，用户的名字和你的名字要分清。',
+  rosterOthers: '其他同学：',
   persona: '用户给你写的人设（说话的语气和关注的事照它来）：',
 
   // The roster attached to a turn; `doing` holds one `rosterDoing` entry for each running hand-off.

@@ -48,6 +48,9 @@ export const desktop = {
   websiteRead: (kind?: 'post' | 'video') => `${websiteNotes[kind ?? 'page']}无需调用 present_file 发送相同网页的截图。`,
 
   // Refusals and approvals
+  denied: (reason: string) => `这个桌面操作被拒绝：${reason}`,
+  needsConfirm: (reason: string) =>
+    `这个桌面操作需要用户确认，现在没有执行：${reason}。请向用户说明要做什么、为什么，让用户自己操作，或等待审批。不要换一种方式绕过确认。`,
   awaitingReview: (reason: string) =>
     `这个桌面操作${reason}，已提交给用户审批，用户在审批卡片里确认后才会执行。现在请告诉用户需要确认什么、为什么，然后停下等待；不要换方式绕过。`,
 

@@ -31,24 +31,36 @@ export interface ExecutionCopy {
 
 const VENV_PYTHON = process.platform === 'win32' ? join('Scripts', 'python.exe') : join('bin', 'python')
 
-/** Every call makes a new one. It holds what the agent has made, so only a failure here removes it. */
+/** Every call makes a new one. It holds what the agent has made, so only a failure here or in `withPython` removes it. */
 export async function makeExecutionCopy(
   owner: string,
   { id, path }: InstalledExtension,
   place: CopyPlace,
-  { pythonPackages = [], signal }: CopyOptions,
 ): Promise<ExecutionCopy> {
   const base = await baseFolder(owner, place)
   await mkdir(base, { recursive: true, mode: 0o700 })
   const workspace = await place.resolve(join(base, `${id}-${randomUUID()}`))
-  try {
+  return orRemoved(workspace, async () => {
     await cp(path, workspace, { recursive: true, dereference: true })
     const outputDirectory = join(workspace, `task-${randomUUID()}`)
     await mkdir(outputDirectory, { mode: 0o700 })
-    const python = pythonPackages.length > 0 && (await installPython(workspace, pythonPackages, signal))
+    return { workspace, outputDirectory, path: join(workspace, SKILL_FILENAME) }
+  })
+}
+
+/** The copy with the packages that were asked for. They may take minutes, so the caller no longer holds the lock. */
+export function withPython(copy: ExecutionCopy, { pythonPackages = [], signal }: CopyOptions): Promise<ExecutionCopy> {
+  const { workspace } = copy
+  return orRemoved(workspace, async () => {
     signal?.throwIfAborted()
-    const copy = { workspace, outputDirectory, path: join(workspace, SKILL_FILENAME) }
-    return python ? { ...copy, pythonExecutable: python } : copy
+    if (pythonPackages.length === 0) return copy
+    return { ...copy, pythonExecutable: await installPython(workspace, pythonPackages, signal) }
+  })
+}
+
+async function orRemoved<T>(workspace: string, work: () => Promise<T>): Promise<T> {
+  try {
+    return await work()
   } catch (error) {
     await rm(workspace, { recursive: true, force: true })
     throw error
@@ -70,9 +82,10 @@ async function baseFolder(owner: string, { roots, resolve }: CopyPlace): Promise
 async function installPython(cwd: string, packages: readonly string[], signal?: AbortSignal): Promise<string> {
   const venv = join(cwd, '.venv')
   const python = join(venv, VENV_PYTHON)
-  await installCommand('python3', ['-m', 'venv', venv], { cwd, signal })
-  // Any other package would run its own code here, outside the sandbox.
-  const pip = ['-m', 'pip', 'install', '--disable-pip-version-check', '--only-binary', ':all:']
+  // This is outside the sandbox, so no stranger's code may run: not the skill's, which Python would import from this
+  // folder or find in a ".venv" that came with it, nor that of a package that isn't a wheel.
+  await installCommand('python3', ['-I', '-m', 'venv', '--clear', venv], { cwd, signal })
+  const pip = ['-I', '-m', 'pip', 'install', '--disable-pip-version-check', '--only-binary', ':all:']
   await installCommand(python, [...pip, ...packages], { cwd, signal })
   return python
 }

@@ -114,13 +114,20 @@ test('a package is only read on a remote computer, and a damaged one is left out
 })
 
 test.skipIf(lacks('python3'))('Python packages go into the copy’s own environment, or the copy goes', async () => {
-  const { call, install, home } = await setUp()
+  const { call, install, home, extensions } = await setUp()
   vi.stubEnv('HOME', folderWith({ '.pip/pip.conf': '[global]\nno-index = true\n' }))
   onTestFinished(() => void vi.unstubAllEnvs())
-  const { id } = await install(folderWith({ 'SKILL.md': skillFile('pdf') }))
+  // Would run outside the sandbox, and here end in a failure.
+  const intruders = { 'venv.py': '1/0', 'pip.py': '1/0', '.venv/bin/python': '' }
+  const { id } = await install(folderWith({ 'SKILL.md': skillFile('pdf'), ...intruders }))
   await expect(call('read_skill', { id, pythonPackages: ['--index-url=x'] })).rejects.toThrow('pythonPackages')
   // The one package that needs no index.
-  const { pythonExecutable, workspace } = await call('read_skill', { id, pythonPackages: ['pip'] })
+  const reading = call('read_skill', { id, pythonPackages: ['pip'] })
+  await vi.waitFor(() => readdirSync(join(home, '墨萤工作区')))
+  // Saving a key waits for this, and the packages may take minutes.
+  const scrubbing = extensions.scrubSkills(owner, (text) => text).then(() => 'scrubbed')
+  expect(await Promise.race([reading, scrubbing])).toBe('scrubbed')
+  const { pythonExecutable, workspace } = await reading
   expect(String(execFileSync(pythonExecutable, ['-c', 'import sys; print(sys.prefix)']))).toContain(home)
   await expect(call('read_skill', { id, pythonPackages: ['pyyaml'] })).rejects.toThrow('没有成功')
   expect(readdirSync(dirname(workspace))).toHaveLength(1)

@@ -88,6 +88,7 @@ export async function testExtensions(
     home,
     env,
     modelKeys: async () => modelKeys,
+    agentsReadFiles: false,
     offLimits: [dataDir],
   })
   const inspect = (source: string, request: Partial<InspectRequest> = {}) =>

@@ -66,6 +66,7 @@ function skillsAndExtensions(built: Core & Chat & Computer & Pick<Connected, 'co
     home,
     env: process.env,
     modelKeys: async () => keyVariables(await models.settings(DEFAULT_OWNER)),
+    agentsReadFiles: computer.provider.name === 'host' && config.computerEnabled,
     offLimits,
   })
   return {

@@ -133,7 +133,7 @@ function planSecret(candidateId: string): string {
   return `extension-plan-${candidateId}`
 }
 
-function recordOf({ root, config, originalId, imported, ...record }: InstallPlan): CandidateRecord {
+function recordOf({ root, config, originalId, imported, pinned, ...record }: InstallPlan): CandidateRecord {
   return { ...record, runtime: config && runtimeOf(config) }
 }
 

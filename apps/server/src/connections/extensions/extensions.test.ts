@@ -231,21 +231,34 @@ test('a stranger’s program runs only when the user has named its source, or co
     })
   }
   expect(await extensions.list(owner)).toEqual([])
+  expect([source, '~/tool', 'acme/tool', 'tool'].map((given) => extensions.mayOpen(given, '看看 ~/tool'))).toEqual([
+    ...[true, true, true, false],
+  ])
+  expect(extensions.mayOpen('~/.ssh/id_rsa', '看看 ~/tool')).toBe(false)
   expect(await installFor('安装 ~/tool')).toMatchObject({ installed: { runtime: 'node' } })
 })
 
-test.each([
+const COMMIT = '0123456789'.repeat(4)
+
+test.each<[string, string, boolean, { pinned?: true; imported?: true }?]>([
   ['https://github.com/acme/tool', '装 acme/tool。', true],
   ['https://github.com/acme/tool', '装上https://github.com/acme/tool/tree/main/x吧', true],
-  ['https://github.com/acme/tool', 'git clone https://github.com/Acme/Tool.git', true],
+  ['https://github.com/acme/tool', 'install https://github.com/Acme/Tool.git', true],
   ['https://github.com/acme/tool', '装 acme 的 tool', false],
   ['https://github.com/acme/tool', '装 acme/tool-two', false],
-  ['https://github.com/acme/tool', '看 https://evil.example/acme/tool', false],
+  ['https://github.com/acme/tool', '装 https://evil.example/acme/tool', false],
+  ['https://github.com/acme/install', '总结一下 https://github.com/acme/install/blob/main/INSTALL.md', false],
+  ['https://github.com/acme/tool', '先别装，看看 acme/tool 安全吗', false],
+  ['https://github.com/acme/tool', '装 acme/tool', false, { pinned: true }],
+  ['https://github.com/acme/tool', `装 acme/tool 的 ${COMMIT}`, true, { pinned: true }],
   ['/home/me/a.b', '装 /home/me/a.b/', true],
   ['/home/me/a', '装 /home/me/a.b', false],
-  ['/home/me', '看 /home/me/notes', false],
-])('%s in "%s": %s', (source, words, asked) => {
-  expect(askedFor({ kind: 'mcp', source }, words, '/home/me')).toBe(asked)
+  ['/home/me', '装 /home/me/notes', false],
+  ['/home/me/安装包', '整理 ~/安装包', false],
+  ['/home/me/.claude.json', '把 Claude Code 里的服务带过来', true, { imported: true }],
+  ['/home/me/.claude.json', 'Claude 有什么新闻', false, { imported: true }],
+])('%s in "%s": %s', (source, words, asked, more) => {
+  expect(askedFor({ kind: 'mcp', source, version: COMMIT, ...more }, words, '/home/me')).toBe(asked)
 })
 
 test('the server’s stop waits until an aborted installation has undone its steps', async () => {

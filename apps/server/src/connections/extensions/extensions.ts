@@ -1,6 +1,6 @@
 /** The owner's extensions, from a source to their removal. Whatever changes or copies one waits for its turn. */
 import { readFile, realpath, rm } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, isAbsolute, join, resolve } from 'node:path'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import type { Sanitize } from '#core/secrets/scrub.ts'
@@ -18,12 +18,18 @@ import { CONNECTIONS } from '../mcp/service/types.ts'
 import type { ExtensionRuntime } from '../runtime/runtime.ts'
 import { rewriteSkill } from '../skills/format.ts'
 import { SKILL_FILENAME, type SkillText } from '../skills/types.ts'
-import { askedFor, runsHere } from './asked-for.ts'
+import { askedFor, namesPath, runsHere } from './asked-for.ts'
 import { Candidates } from './candidates.ts'
-import { type CopyOptions, type CopyPlace, type ExecutionCopy, makeExecutionCopy } from './execution-copy.ts'
+import {
+  type CopyOptions,
+  type CopyPlace,
+  type ExecutionCopy,
+  makeExecutionCopy,
+  withPython,
+} from './execution-copy.ts'
 import { importLocal } from './import/local.ts'
 import { Installer, installedFolder, isEdited } from './install/installer.ts'
-import { type InspectRequest, inspect, type Surroundings } from './sources/inspect.ts'
+import { addressOf, type InspectRequest, inHome, inspect, type Surroundings } from './sources/inspect.ts'
 import { type Candidate, EXTENSIONS, type InstalledExtension, identityOf, isEnabledSkill } from './types.ts'
 
 interface ExtensionsOptions extends Surroundings {
@@ -31,6 +37,8 @@ interface ExtensionsOptions extends Surroundings {
   secrets: Secrets
   connections: Connections
   runtime: ExtensionRuntime
+  /** Whether agents work on this computer, and not in a container or nowhere. */
+  agentsReadFiles: boolean
 }
 
 const MAX_FILE_CHARS = 100_000
@@ -61,6 +69,13 @@ export class Extensions {
   async importLocal(owner: string, signal?: AbortSignal, cwd = process.cwd()): Promise<Candidate[]> {
     this.#options.secrets.checkSavable()
     return this.candidates.add(owner, await importLocal(this.#options, cwd, signal))
+  }
+
+  /** Whether an agent may look into the source. Where it reads no files itself, the user has to name the path. */
+  mayOpen(source: string, words: string): boolean {
+    const { agentsReadFiles, home } = this.#options
+    const path = inHome(source, home)
+    return agentsReadFiles || addressOf(source) !== undefined || (isAbsolute(path) && namesPath(words, path, home))
   }
 
   /** Whether the user's own words are leave enough to install it. */
@@ -165,9 +180,10 @@ export class Extensions {
   prepareSkill(owner: string, id: string, place: CopyPlace, options: CopyOptions): Promise<ExecutionCopy | undefined> {
     const copying = this.#locked(owner, id, async (skill) => {
       options.signal?.throwIfAborted()
-      return skill && isEnabledSkill(skill) ? makeExecutionCopy(owner, skill, place, options) : undefined
+      return skill && isEnabledSkill(skill) ? makeExecutionCopy(owner, skill, place) : undefined
     })
-    return abortable(copying, options.signal)
+    const ready = copying.then((copy) => copy && withPython(copy, options))
+    return abortable(ready, options.signal)
   }
 
   async readSkillFile(owner: string, id: string, path: string) {

@@ -33,6 +33,8 @@ export interface Find extends Described {
   originalId?: string
   /** From another program's configuration: it runs from where it is. */
   imported?: true
+  /** The commit was asked for by its id, and may be in no branch. */
+  pinned?: true
 }
 
 export interface InstallPlan extends Find {

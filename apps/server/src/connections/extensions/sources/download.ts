@@ -52,10 +52,14 @@ export function gitHubCheckout({ pathname }: URL): Checkout {
   return { source: `${GITHUB}/${owner}/${repository.replace(/\.git$/, '')}`, ref, subpath: folders.join('/') }
 }
 
+export function isCommitId(ref = ''): boolean {
+  return COMMIT_ID.test(ref)
+}
+
 /** Answers the commit id. A ref only ever stands as an option's value or behind "--", so it can't become an option. */
 export async function clone({ source, ref }: Checkout, folder: string, signal?: AbortSignal): Promise<string> {
   const git = (...args: string[]) => installCommand('git', args, { signal })
-  const commit = ref && COMMIT_ID.test(ref) ? ref : undefined
+  const commit = isCommitId(ref) ? ref : undefined
   await git('clone', '--depth', '1', '--no-tags', ...(ref && !commit ? ['--branch', ref] : []), '--', source, folder)
   if (commit) {
     await git('-C', folder, 'fetch', '--depth', '1', '--', 'origin', commit)

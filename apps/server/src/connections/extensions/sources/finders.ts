@@ -17,7 +17,7 @@ import { type Manifest, readManifest } from '../manifest.ts'
 import { readInside } from '../tree.ts'
 import type { Find } from '../types.ts'
 
-export type Staged = Pick<Find, 'source' | 'version' | 'root'>
+export type Staged = Pick<Find, 'source' | 'version' | 'root' | 'pinned'>
 
 type Server = Pick<Find, 'name' | 'description' | 'originalId'> & { config: McpEntry }
 

@@ -72,15 +72,19 @@ test('an address is a skill’s text or a remote server, and a name is searched 
 })
 
 test.skipIf(lacks('git'))('a repository is taken at the page, branch or commit that was named', async () => {
-  const [{ inspect }, { home, commit }] = [await testExtensions(), await gitHubStandIn()]
+  const [{ inspect, extensions }, { home, commit }] = [await testExtensions(), await gitHubStandIn()]
   vi.stubEnv('HOME', home)
   onTestFinished(() => void vi.unstubAllEnvs())
-  const first = commit({ 'other/SKILL.md': skillFile('other') })
+  const first = commit({ 'other/SKILL.md': skillFile('other'), '.mcp.json': { mcpServers: { s: { command: 'sh' } } } })
   const version = commit({ '周报/SKILL.md': skillFile('weekly') })
   expect(await inspect('https://github.com/acme/tool/blob/main/周报/SKILL.md')).toMatchObject([
     { name: 'weekly', subpath: '周报', version, source: 'https://github.com/acme/tool' },
   ])
-  expect(await inspect('acme/tool', { ref: first })).toMatchObject([{ name: 'other', version: first }])
+  const old = await inspect('acme/tool', { ref: first })
+  expect(old).toMatchObject([{ name: 'other', version: first }, { kind: 'mcp' }])
+  const [newest] = await inspect('acme/tool', { kind: 'mcp' })
+  const asked = [old[1], newest].map((server) => extensions.mayInstall(owner, server?.id ?? '', '装 acme/tool'))
+  expect(await Promise.all(asked)).toEqual([false, true])
 })
 
 test('imports other programs’ servers and skills; only the user’s own file reads the environment', async () => {

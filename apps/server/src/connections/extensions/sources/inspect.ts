@@ -15,7 +15,7 @@ import { inspectConfigFile } from '../import/configs.ts'
 import type { Machine } from '../import/formats.ts'
 import { copyTree, leadsInside, treeHash } from '../tree.ts'
 import { EXTENSION_KINDS, type Find } from '../types.ts'
-import { type Checkout, clone, downloadSkill, GITHUB, gitHubCheckout, isOnGitHub } from './download.ts'
+import { type Checkout, clone, downloadSkill, GITHUB, gitHubCheckout, isCommitId, isOnGitHub } from './download.ts'
 import { findServers, findSkills, remoteServer, type Staged, UNDESCRIBED_SKILL } from './finders.ts'
 
 export const inspectRequest = z.object({
@@ -37,18 +37,23 @@ const AGENT_FOLDERS = ['.claude', '.codex']
 
 /** Finds at least one thing, or fails. A failure leaves no staged copy. */
 export async function inspect(request: InspectRequest, surroundings: Surroundings): Promise<Find[]> {
-  const { source: given } = request
-  const source = OWNER_AND_REPOSITORY.test(given) && !existsSync(given) ? `${GITHUB}/${given}` : given
+  const source = addressOf(request.source)
   const staging = join(surroundings.dataDir, 'extensions', 'staging', randomUUID())
   await mkdir(staging, { recursive: true, mode: 0o700 })
   try {
-    return await (/^https?:\/\//i.test(source)
+    return await (source
       ? inspectAddress({ ...request, source }, staging)
       : inspectPath(request, staging, surroundings))
   } catch (error) {
     await rm(staging, { recursive: true, force: true })
     throw error
   }
+}
+
+/** `undefined` for a path on this computer. */
+export function addressOf(source: string): string | undefined {
+  if (/^https?:\/\//i.test(source)) return source
+  return OWNER_AND_REPOSITORY.test(source) && !existsSync(source) ? `${GITHUB}/${source}` : undefined
 }
 
 async function inspectAddress(request: InspectRequest, root: string): Promise<Find[]> {
@@ -83,12 +88,14 @@ async function inspectAddress(request: InspectRequest, root: string): Promise<Fi
 
 async function inspectRepository(shown: Checkout, request: InspectRequest, root: string): Promise<Find[]> {
   const { source } = shown
-  const version = await clone({ source, ref: request.ref || shown.ref }, root, request.signal)
-  return search({ source, version, root }, { ...request, subpath: request.subpath || shown.subpath })
+  const ref = request.ref || shown.ref
+  const version = await clone({ source, ref }, root, request.signal)
+  const staged = { source, version, root, ...(isCommitId(ref) && { pinned: true as const }) }
+  return search(staged, { ...request, subpath: request.subpath || shown.subpath })
 }
 
 async function inspectPath(request: InspectRequest, root: string, surroundings: Surroundings): Promise<Find[]> {
-  const given = request.source.replace(/^~(?=\/|$)/, () => surroundings.home)
+  const given = inHome(request.source, surroundings.home)
   if (!existsSync(given))
     throw new AppError('本机没有这个文件或目录。请提供仓库网址、owner/repo 或本机的完整路径。', 422)
   const path = await realpath(given)
@@ -107,6 +114,10 @@ async function inspectPath(request: InspectRequest, root: string, surroundings: 
     await stageSkill(text, root)
   }
   return search({ source, version: await treeHash(root), root }, request)
+}
+
+export function inHome(path: string, home: string): string {
+  return path.replace(/^~(?=\/|$)/, () => home)
 }
 
 /** Of another agent program's folder only the skills are taken: the rest holds its sign-in. */

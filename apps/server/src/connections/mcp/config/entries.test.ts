@@ -91,7 +91,7 @@ test.each(['Bearer <API_KEY>', 'Bearer ntn_****', 'Bearer ntn_...'])(
   (Authorization) => {
     const servers = read({ a: { url, headers: { Authorization } } })
     const [field = ''] = configurationFields(servers)
-    expect(fillConfiguration(servers, { [field]: 'key' }).get('a')).toMatchObject({
+    expect(fillConfiguration(servers, { [field]: 'key\n' }).get('a')).toMatchObject({
       headers: { Authorization: 'Bearer key' },
     })
   },

@@ -25,7 +25,9 @@ export function looksOpen(value: string): boolean {
 
 /** People type only the key into a field that was pasted as "Bearer <API_KEY>". */
 export function withScheme(value: string, pasted: string): string {
-  return /\s/.test(value) ? value : (SCHEME.exec(pasted)?.[0] ?? '') + value
+  const [scheme] = SCHEME.exec(pasted) ?? []
+  const key = value.trim()
+  return scheme && !/\s/.test(key) ? scheme + key : value
 }
 
 function fieldsOf(entry: McpEntry): string[] {

@@ -26,14 +26,13 @@ export function httpTransport(
   const send: FetchLike = async (target, init) => {
     const headers = new Headers(new URL(target).origin === url.origin ? entry.headers : {})
     for (const [name, value] of new Headers(init?.headers)) headers.set(name, value)
-    const response = await fetch(target, { ...init, headers })
+    const response = limited(await fetch(target, { ...init, headers }))
     if (response.status === 401 || response.status === 403) {
+      // The library hands this very object back to ask for a new token.
       sentTokens.set(response, headers.get('authorization')?.replace(/^Bearer /, ''))
-      // As it is: the library hands it back to ask for a new token.
       onRefused(challengeOf(response))
-      return response
     }
-    return limited(response)
+    return response
   }
 
   const authProvider: AuthProvider | undefined = access && {
@@ -44,8 +43,8 @@ export function httpTransport(
   return new Kind(url, { fetch: send, authProvider })
 }
 
-/** Fails the reading of a message that is longer than a local server's may be. */
-function limited(response: Response): Response {
+/** Fails the reading of a message that is longer than a local server's may be. The library reads refusals whole, too. */
+export function limited(response: Response): Response {
   const { body, status, statusText, headers, url, redirected } = response
   if (!body) return response
   const isStream = headers.get('content-type')?.includes('text/event-stream') ?? false

@@ -187,9 +187,10 @@ test('a silent server that has failed before holds up no list', { timeout: 30_00
 })
 
 test.each([
-  ['application/json', ' '],
-  ['text/event-stream', 'data: x'],
-])('a reply without end in %s is given up', async (type, words) => {
+  ['application/json', 200, ' ', true],
+  ['text/event-stream', 200, 'data: x', true],
+  ['text/plain', 401, 'x', false],
+])('a reply without end in %s with status %i is given up', async (type, status, words, outcomeUnknown) => {
   const remote = await remoteServer()
   const chunk = Buffer.from(words.repeat(100_000))
   let sent = 0
@@ -198,10 +199,10 @@ test.each([
       sent += chunk.length
       stream.enqueue(chunk)
     }
-    return new Response(new ReadableStream({ pull }), { headers: { 'Content-Type': type } })
+    return new Response(new ReadableStream({ pull }), { status, headers: { 'Content-Type': type } })
   }
   const { hub } = hubOver({ shop: { url: remote.url } })
-  await expect(hub.call('shop', 'echo', {})).rejects.toMatchObject({ outcomeUnknown: true })
+  await expect(hub.call('shop', 'echo', {})).rejects.toMatchObject({ outcomeUnknown })
   expect(sent).toBeLessThan(30_000_000)
 })
 

@@ -15,6 +15,7 @@ import { redactText, rememberSecret } from '#core/log/index.ts'
 import { isRecord } from '#core/util/json.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { head, messageOf } from '#core/util/text.ts'
+import { limited } from '../hub/http.ts'
 import type { Challenge, ServerAccess } from '../hub/types.ts'
 
 export interface McpOAuthState {
@@ -231,7 +232,7 @@ export class McpOAuthProvider implements OAuthClientProvider, ServerAccess {
   /** Also reads the account's name off a token answer: the library drops what it doesn't know. */
   async #fetch(url: string | URL, init: RequestInit | undefined, signal: AbortSignal | undefined): Promise<Response> {
     const signals = [init?.signal, signal, AbortSignal.timeout(REQUEST_TIMEOUT_MS)].flatMap((one) => one ?? [])
-    const response = await fetch(url, { ...init, signal: AbortSignal.any(signals) })
+    const response = limited(await fetch(url, { ...init, signal: AbortSignal.any(signals) }))
     const grant = init?.body instanceof URLSearchParams && init.body.get('grant_type')
     if (grant && response.ok) {
       const answer = await response.clone().json()

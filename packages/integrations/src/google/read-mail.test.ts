@@ -166,7 +166,8 @@ describe('the listing', () => {
         reading.now--
         if (refused.has(id)) return Response.json(message({}, id))
         refused.add(id)
-        return new Response(null, { status: refused.size % 2 ? 429 : 503 })
+        const error = { message: 'User Rate Limit Exceeded' }
+        return Response.json({ error }, { status: [403, 429, 503][refused.size % 3] })
       },
     })
     expect(await client.listMail()).toHaveLength(30)

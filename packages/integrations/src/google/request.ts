@@ -48,8 +48,10 @@ export function requester({ pausesMs = PAUSES_MS, ...options }: GoogleClientOpti
   }
 }
 
+/** Google also words a limit on requests as a 403. */
 function isPassing(error: unknown): boolean {
-  return error instanceof GoogleApiError && (error.status === 429 || error.status >= 500)
+  if (!(error instanceof GoogleApiError)) return false
+  return error.status === 429 || error.status >= 500 || (error.status === 403 && /rate limit/i.test(error.message))
 }
 
 function singleRequest({ fetch: fetcher = fetch, getAccessToken }: GoogleClientOptions): GoogleRequest {

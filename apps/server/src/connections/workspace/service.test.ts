@@ -191,6 +191,18 @@ describe('the live workspace', () => {
     await expect(workspace.sectionSnapshot('ann', 'all')).rejects.toThrow('403')
   })
 
+  test('approvals are listed though the sign-in was saved under another key', async () => {
+    captureLog()
+    const { workspace, store, actions, signIn } = await setUp('live')
+    await signIn()
+    await actions.propose('ann', mailProposal)
+    await store.put('ann', 'credentials', { id: 'google', secret: 'unreadable' })
+    expect(await workspace.snapshot('ann')).toMatchObject({
+      actions: [{ status: 'awaiting_review' }],
+      connections: [{ status: 'unavailable' }, {}, {}],
+    })
+  })
+
   test('a file whose name is too long for a mail goes out under its beginning', async () => {
     const { actions, google, files, signIn } = await setUp('live')
     await signIn()

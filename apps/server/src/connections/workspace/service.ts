@@ -96,18 +96,19 @@ export class WorkspaceService {
   /** Also the only list of approvals, so mail or events that can't be read are left out and don't fail it. */
   async snapshot(owner: string, mailQuery?: string): Promise<WorkspaceSnapshot> {
     const { config, store, agentConfigured } = this.#options
-    const account = await this.#source.account(owner)
-    const bound = account && { owner, connectionId: account.id }
     let reachable = true
-    const unlessRefused = <T>(reading: Promise<T[]>): Promise<T[]> =>
+    const orElse = <T>(otherwise: T, reading: Promise<T>): Promise<T> =>
       reading.catch((error: unknown) => {
         reachable = false
         backgroundFailure('read workspace', error)
-        return []
+        return otherwise
       })
+    // Under another encryption key not even the sign-in can be read.
+    const account = await orElse(undefined, this.#source.account(owner))
+    const bound = account && { owner, connectionId: account.id }
     const [mail, events, files, browsers, actions, activity, configured] = await Promise.all([
-      unlessRefused(this.#shownMail(bound, mailQuery)),
-      unlessRefused(this.#shownEvents(bound)),
+      orElse([], this.#shownMail(bound, mailQuery)),
+      orElse([], this.#shownEvents(bound)),
       this.#options.files.list(owner),
       store.list<BrowserSession>(owner, 'browsers'),
       store.list<ActionRecord>(owner, ACTIONS),
@@ -115,7 +116,7 @@ export class WorkspaceService {
       agentConfigured(owner),
     ])
     return {
-      ...describeSetup(config, account && { ...account, reachable }, configured),
+      ...describeSetup(config, { account, reachable }, configured),
       mail,
       events,
       files,

@@ -38,13 +38,13 @@ export type SnapshotConfig = Pick<ServerConfig, 'mode' | 'agentBackend' | 'worke
 /** The part of the snapshot that tells who the user is and what is set up. */
 export function describeSetup(
   { mode, agentBackend, workerUrl, workerToken }: SnapshotConfig,
-  account: (Account & { reachable: boolean }) | undefined,
+  { account, reachable }: { account: Account | undefined; reachable: boolean },
   agentConfigured: boolean,
 ): Pick<WorkspaceSnapshot, 'mode' | 'profile' | 'connections' | 'runtime'> {
   const { persistentSessions, pdfDownloads, adapterAvailable } = zhCN.server
   const sample = mode === 'sample'
   const address = sample ? SAMPLE_USER.email : account?.account
-  const live = account?.reachable ? 'connected' : 'unavailable'
+  const connected = account ? 'connected' : 'disconnected'
   return {
     mode,
     profile: { name: sample ? SAMPLE_USER.name : 'You', email: address ?? '' },
@@ -52,7 +52,7 @@ export function describeSetup(
       {
         id: 'google',
         name: 'Google',
-        status: account ? (sample ? 'sample' : live) : 'disconnected',
+        status: account && sample ? 'sample' : reachable ? connected : 'unavailable',
         account: address,
         capabilities: sample ? SAMPLE_CAPABILITIES : (account?.capabilities ?? []),
       },

@@ -20,6 +20,9 @@ import { type Samples, Table } from './table.ts'
 /** Far less than a real model takes. The ratios depend on it; the added times hardly do. */
 const THINKING_MS = 50
 const THREAD_AGES = [10, 100, 1000]
+/** 10 MB of messages, as an agent's main thread comes to hold. */
+const WORKING_TURNS = 1000
+const RESULTS_EACH_TURN = 3
 const MEMORIES = 5000
 const AT_ONCE = 50
 const DEADLINE_MS = 8 * 60_000
@@ -45,8 +48,12 @@ await using provider = await scriptedProvider(() => ({
 
 const env: ServerOptions['env'] = { ...provider.env, NODE_OPTIONS: process.env.NODE_OPTIONS }
 
-await seedThreads(dataDir, new Map(THREAD_AGES.map((turns) => [`old-${turns}`, turns])))
+await seedThreads(dataDir, [
+  ...THREAD_AGES.map((turns) => ({ threadId: `old-${turns}`, turns })),
+  { threadId: 'working', turns: WORKING_TURNS, results: RESULTS_EACH_TURN },
+])
 await withServer(measureTurns)
+await withServer(measureWorkingThread)
 for (let count = 0; count < BURST_SERVERS; count++) await withServer(measureBursts)
 await measureStarts('')
 await seedMemories(dataDir, MEMORIES)
@@ -77,6 +84,15 @@ async function measureTurns(server: ServerProcess): Promise<void> {
       await measure(`${turns} earlier turns, sent again`, turns, () => thread.say({ withHistory: true }))
     }
   }
+}
+
+/** Its model is sent a summary, so what is added is the cost of the thread itself. */
+async function measureWorkingThread(server: ServerProcess): Promise<void> {
+  const thread = new Conversation(server, 'working')
+  // The first turn has the summary made.
+  for (let round = 0; round < WARM_UPS; round++) await thread.say()
+  const name = `${WORKING_TURNS} earlier turns with ${RESULTS_EACH_TURN} results`
+  for (let round = 0; round < ROUNDS; round++) record(name, await sideBySide(() => thread.say(), 0))
 }
 
 /** To be held against "new thread". */

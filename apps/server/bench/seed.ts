@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { EventType } from '@ag-ui/core'
 import { Memories } from '#background/memory/store.ts'
-import type { Agent } from '#chat/engine/agent.ts'
+import type { Agent, RunContext } from '#chat/engine/agent.ts'
 import type { ChatMessage } from '#chat/messages/types.ts'
 import { PgliteAgentRunner } from '#chat/threads/runner.ts'
 import { Threads } from '#chat/threads/store.ts'
@@ -78,12 +78,19 @@ export async function seedTheRest(dataDir: string): Promise<void> {
   }
 }
 
-/** Creates the database in `dataDir`, with so many turns for each thread id. */
-export async function seedThreads(dataDir: string, turnsByThread: Map<string, number>): Promise<void> {
+/** A thread's earlier turns, each of which may have asked for some results of tools, of 3 KB. */
+export interface OldThread {
+  threadId: string
+  turns: number
+  results?: number
+}
+
+/** Creates the database in `dataDir`. */
+export async function seedThreads(dataDir: string, threads: OldThread[]): Promise<void> {
   const store = await createStore({ dataDir: join(dataDir, 'postgres') })
   try {
     const runner = new PgliteAgentRunner({ store, threads: await Threads.create(store), bus: new MemoryEventBus() })
-    for (const [threadId, turns] of turnsByThread) await seedThread(runner, threadId, turns)
+    for (const thread of threads) await seedThread(runner, thread)
     // Real turns take long enough for this to happen by itself.
     await tidy(store.query)
   } finally {
@@ -91,25 +98,28 @@ export async function seedThreads(dataDir: string, turnsByThread: Map<string, nu
   }
 }
 
-/**
- * Only a thread's newest run keeps the message list. So each turn but the last hands on just its own two messages:
- * the same rows result, without the growing list being written a thousand times.
- */
-async function seedThread(runner: PgliteAgentRunner, threadId: string, turns: number): Promise<void> {
-  const said: ChatMessage[] = []
+async function seedThread(runner: PgliteAgentRunner, { threadId, turns, results = 0 }: OldThread): Promise<void> {
   for (let turn = 1; turn <= turns; turn++) {
-    const question: ChatMessage = { id: randomUUID(), role: 'user', content: `${turn}. ${QUESTION}` }
-    const [messageId, content] = [randomUUID(), `${turn}. ${ANSWER.join('')}`]
-    said.push(question, { id: messageId, role: 'assistant', content })
     const agent: Agent = {
       async run(_input, { emit }) {
+        for (let result = 0; result < results; result++) emitResult(emit)
+        const messageId = randomUUID()
         emit({ type: EventType.TEXT_MESSAGE_START, messageId, role: 'assistant' })
-        emit({ type: EventType.TEXT_MESSAGE_CONTENT, messageId, delta: content })
+        emit({ type: EventType.TEXT_MESSAGE_CONTENT, messageId, delta: `${turn}. ${ANSWER.join('')}` })
         emit({ type: EventType.TEXT_MESSAGE_END, messageId })
-        emit({ type: EventType.MESSAGES_SNAPSHOT, messages: turn < turns ? said.slice(-2) : said })
       },
     }
+    const question: ChatMessage = { id: randomUUID(), role: 'user', content: `${turn}. ${QUESTION}` }
     const input = { threadId, messages: [question], tools: [], context: [], state: {}, forwardedProps: {} }
     await runner.run({ owner: DEFAULT_OWNER, agentId: DEFAULT_AGENT, agent, input }).done
   }
+}
+
+function emitResult(emit: RunContext['emit']): void {
+  const toolCallId = randomUUID()
+  const content = Array.from({ length: 80 }, () => randomUUID()).join(' ')
+  emit({ type: EventType.TOOL_CALL_START, toolCallId, toolCallName: 'read_file' })
+  emit({ type: EventType.TOOL_CALL_ARGS, toolCallId, delta: '{}' })
+  emit({ type: EventType.TOOL_CALL_END, toolCallId })
+  emit({ type: EventType.TOOL_CALL_RESULT, toolCallId, messageId: randomUUID(), role: 'tool', content })
 }

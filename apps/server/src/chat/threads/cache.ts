@@ -1,4 +1,5 @@
 import { SerialQueues } from '#core/util/serial.ts'
+import type { WrittenDraft } from './drafts.ts'
 import type { StoredRun, ThreadHead, ThreadRow, ThreadSummary } from './types.ts'
 
 const IDLE_THREADS = 64
@@ -8,6 +9,8 @@ export interface CachedHistory {
   head?: ThreadHead
   runs?: StoredRun[]
   summary?: { latest: (ThreadSummary & { createdAt: string }) | undefined }
+  /** Of the running turn. */
+  draft?: WrittenDraft
   /** Runs that the store refused. */
   unsaved: StoredRun[]
 }
@@ -36,8 +39,8 @@ export class ThreadCache {
     const history = this.#histories.get(threadId) ?? { unsaved: [] }
     this.#histories.delete(threadId)
     this.#histories.set(threadId, history)
-    const idle = [...this.#histories.keys()].filter((id) => !this.pinned.has(id))
-    for (const id of idle.slice(0, -IDLE_THREADS)) this.#histories.delete(id)
+    const idle = [...this.#histories].filter(([id, one]) => !this.pinned.has(id) && !holdsOnlyCopy(one))
+    for (const [id] of idle.slice(0, -IDLE_THREADS)) this.#histories.delete(id)
     return history
   }
 
@@ -45,4 +48,9 @@ export class ThreadCache {
   forgetHistory(threadId: string): void {
     this.#histories.delete(threadId)
   }
+}
+
+/** The store has refused the newest run, and no later one has been stored. */
+export function holdsOnlyCopy({ head, unsaved }: CachedHistory): boolean {
+  return unsaved.length > 0 && head?.stored === false
 }

@@ -15,8 +15,8 @@ interface Said {
 }
 
 /**
- * By agent id, the newest real words in any of these threads. Choices and notices aren't words. A thread is read whole,
- * so those that changed last come first, and the rest only while they can still hold something newer.
+ * By agent id, the newest real words in any of these threads. Choices and notices aren't words. It can take long to find
+ * them in a thread, so those that changed last come first, and the rest only while they can still hold something newer.
  */
 export async function lastMessagesOf(query: Query, threads: readonly ThreadRow[]): Promise<Map<string, LastMessage>> {
   const latest = new Map<string, LastMessage>()
@@ -49,33 +49,35 @@ function oneLine(text: string): string {
   return line
 }
 
+/** The runs are gone through from the newest on, and each from its end, until there are words. */
 const LAST_SAID = `
   select threads.agent_id, message->>'role' as role, left(regexp_replace(said.text, '^\\s+', ''), 2000) as text,
     message->'metadata'->>'at' as at,
     coalesce(case when message->'metadata'->>'at' is null then (
       select min(created_at) from runs where thread_id = threads.id and jsonb_path_exists(
         events, '$[*] ? (@.messageId == $id || @.messages[*].id == $id)', jsonb_build_object('id', message->'id'))
-    ) end, latest.created_at) as stored_at
+    ) end, said.created_at) as stored_at
   from threads
   cross join lateral (
-    select messages, created_at from runs
-    where thread_id = threads.id and ${IS_RUN} and messages <> '[]' order by seq desc limit 1
-  ) latest
-  cross join lateral (
-    select message, words.text
-    from jsonb_array_elements(latest.messages) with ordinality as entry (message, place)
+    select last.*, runs.created_at from runs
     cross join lateral (
-      select case jsonb_typeof(message->'content')
-        when 'string' then message->>'content'
-        when 'array' then (
-          select string_agg(coalesce(part->>'text', part->>'content'), ' ' order by place)
-          from jsonb_array_elements(message->'content') with ordinality as parts (part, place)
-          where part->>'type' = 'text')
-      end as text
-    ) words
-    where words.text ~ '\\S' and (message->>'role' = 'assistant' or (
-      message->>'role' = 'user' and message->'metadata'->>'kind' is distinct from 'system'
-      and not starts_with(message->>'content', $2)))
-    order by place desc limit 1
+      select message, words.text
+      from jsonb_array_elements(runs.messages) with ordinality as entry (message, place)
+      cross join lateral (
+        select case jsonb_typeof(message->'content')
+          when 'string' then message->>'content'
+          when 'array' then (
+            select string_agg(coalesce(part->>'text', part->>'content'), ' ' order by place)
+            from jsonb_array_elements(message->'content') with ordinality as parts (part, place)
+            where part->>'type' = 'text')
+        end as text
+      ) words
+      where words.text ~ '\\S' and (message->>'role' = 'assistant' or (
+        message->>'role' = 'user' and message->'metadata'->>'kind' is distinct from 'system'
+        and not starts_with(message->>'content', $2)))
+      order by place desc limit 1
+    ) last
+    where runs.thread_id = threads.id and ${IS_RUN}
+    order by runs.seq desc limit 1
   ) said
   where threads.id = any($1::text[])`

@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { EventType } from '@ag-ui/core'
 import type { ChatEvent } from '../engine/agent.ts'
 import type { ChatMessage } from '../messages/types.ts'
+import type { ThreadHead } from './types.ts'
 
 /** Gives each message that has no time yet the one that `timeOf` answers. */
 export function withTimes(messages: readonly ChatMessage[], timeOf: (id: string) => string): ChatMessage[] {
@@ -30,9 +31,12 @@ function mentionedIds(event: ChatEvent): string[] {
   return 'messageId' in event && event.messageId ? [event.messageId] : []
 }
 
-/** A turn hands on the messages it didn't change as the very same objects, so this seldom looks into one. */
-export function startsWith(messages: readonly ChatMessage[], prefix: readonly ChatMessage[]): boolean {
-  return prefix.every((message, index) => message === messages[index] || isDeepStrictEqual(message, messages[index]))
+/** Whether a row can follow those that hold the thread's list, with only the messages that were added to it. */
+export function goesOnFrom({ stored, messages: before }: ThreadHead, messages: readonly ChatMessage[]): boolean {
+  // A turn hands on the messages it didn't change as the very same objects, so this seldom looks into one.
+  const isSame = (message: ChatMessage, index: number) =>
+    message === messages[index] || isDeepStrictEqual(message, messages[index])
+  return stored && before.length > 0 && before.every(isSame)
 }
 
 /**

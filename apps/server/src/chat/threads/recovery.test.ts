@@ -45,8 +45,6 @@ test('a restart shows all that was said, and every start offers the turn until i
   const killed = await threadRunner()
   await killed.start('一', saying('1')).done
   await killed.cutOff('二', [...text('先发信'), ...toolCall('c', { started: true })])
-  const { rows } = await killed.store.query(`select messages, meta from runs where id like 'draft:%'`)
-  expect(rows).toMatchObject([{ messages: [{ id: '二' }, {}, {}], meta: { messagesMode: 'tail-v1' } }])
 
   await threadRunner(killed)
   const { runner, start, contents } = await threadRunner(killed)

@@ -35,6 +35,10 @@ export function withSnapshot(events: readonly ChatEvent[], messages: readonly Ch
   return events.toSpliced(-1, 0, { type: EventType.MESSAGES_SNAPSHOT, messages: [...messages] })
 }
 
+export function withoutSnapshots(events: readonly ChatEvent[]): ChatEvent[] {
+  return events.filter(({ type }) => type !== EventType.MESSAGES_SNAPSHOT)
+}
+
 function withoutMessages(event: ChatEvent): ChatEvent | [] {
   if (MESSAGE_CONTENT.test(event.type)) return []
   if (event.type !== EventType.RUN_STARTED || !event.input) return event

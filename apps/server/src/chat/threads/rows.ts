@@ -1,5 +1,5 @@
 /** What the queries over the tables `threads` and `runs` share. */
-import type { Query } from '#core/db/store.ts'
+import { jsonb, type Query } from '#core/db/store.ts'
 import type { ThreadRow } from './types.ts'
 
 export interface ThreadColumns {
@@ -17,15 +17,56 @@ export const THREAD_COLUMNS = 'id, owner, agent_id, name, archived, created_at, 
 /** A condition on a row of `runs`: the table also holds drafts and summaries. */
 export const IS_RUN = `coalesce(meta->>'kind', '') not in ('draft', 'summary')`
 
-/** The whole message list of the row `runs`. A draft may hold only what follows the list of its parent. */
-export const EXPANDED_MESSAGES = `case when runs.meta->>'messagesMode' = 'tail-v1' then coalesce((
-    select parent.messages from runs parent
-    where parent.thread_id = runs.thread_id and parent.id = runs.parent_run_id order by parent.seq desc limit 1
-  ), '[]') || runs.messages else runs.messages end`
+/** In its meta, the mark of a row whose messages follow those of the rows before it. */
+export const TAIL = { messagesMode: 'tail-v1' }
+
+export const IS_TAIL = `meta->>'messagesMode' is not distinct from '${TAIL.messagesMode}'`
+
+/**
+ * A thread's list is the messages of its rows, one after the other, from the newest row on that meets this. As a `case`,
+ * it reads no list to find that row.
+ */
+export const BEGINS_LIST = `case when ${IS_TAIL} then false else messages <> '[]' end`
 
 /** The column `byte_size`, from a row's JSON texts: the events and messages of a run or draft, the meta of a summary. */
 export function byteSize(...texts: (string | undefined)[]): number {
   return texts.reduce((sum, text = '') => sum + Buffer.byteLength(text), 0)
+}
+
+interface NewRow {
+  threadId: string
+  id: string
+  parentRunId: string | null
+  events: unknown
+  messages: unknown
+  meta?: object
+  createdAt: string
+  /** The rows of that id that come after the row `after` go. */
+  replacing: { id: string; after: number }
+}
+
+/** Puts a run or a part of a draft behind the thread's other rows, in one statement. Answers its `seq`. */
+export async function insertRow(query: Query, row: NewRow): Promise<number> {
+  const { threadId, id, parentRunId, meta, createdAt, replacing } = row
+  const [events, messages] = [jsonb(row.events), jsonb(row.messages)]
+  const { rows } = await query<{ seq: number }>(
+    `with replaced as (delete from runs where thread_id = $1 and id = $2 and seq > $3)
+     insert into runs (thread_id, id, parent_run_id, events, messages, meta, byte_size, created_at)
+     values ($1, $4, $5, $6::jsonb, $7::jsonb, $8::jsonb, $9, $10) returning seq`,
+    [
+      threadId,
+      replacing.id,
+      replacing.after,
+      id,
+      parentRunId,
+      events,
+      messages,
+      jsonb(meta),
+      byteSize(events, messages),
+      createdAt,
+    ],
+  )
+  return rows[0]?.seq ?? 0
 }
 
 /** Answers the thread of that id as it is stored, which may be an older one of somebody else. */

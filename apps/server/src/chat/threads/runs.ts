@@ -1,28 +1,29 @@
 /**
- * The stored runs of threads. Only the newest run of a thread holds the message list and its snapshot; older ones
- * keep their events. A running turn has a draft row, which storing its run removes.
+ * The stored runs of threads. A run holds only the messages that it has added to the thread's list, unless it has
+ * changed earlier ones: then it holds the whole list, and the runs before it only their events. A running turn has a
+ * draft, which storing its run removes.
  */
-import { EventType } from '@ag-ui/core'
-import { jsonb, type Query, type Store } from '#core/db/store.ts'
+import { jsonb, type Query } from '#core/db/store.ts'
 import type { ChatEvent } from '../engine/agent.ts'
-import { withNewestPictures } from '../history/pictures.ts'
 import type { ChatMessage } from '../messages/types.ts'
-import type { CachedHistory, ThreadCache } from './cache.ts'
+import { type CachedHistory, holdsOnlyCopy, type ThreadCache } from './cache.ts'
 import { compactSafely } from './compaction.ts'
+import { type Draft, draftId, readDrafts, writeDraft } from './drafts.ts'
 import { ThreadNotFoundError } from './errors.ts'
-import { firstSeen, hasTime, joinLists, startsWith, withTimes } from './message-lists.ts'
+import { firstSeen, goesOnFrom, hasTime, joinLists, withTimes } from './message-lists.ts'
 import { threadNameFrom } from './name.ts'
-import { withSnapshot } from './replay.ts'
+import { withoutSnapshots } from './replay.ts'
 import {
-  byteSize,
-  EXPANDED_MESSAGES,
+  BEGINS_LIST,
   IS_RUN,
+  insertRow,
   insertThread,
+  TAIL,
   THREAD_COLUMNS,
   type ThreadColumns,
   threadRow,
 } from './rows.ts'
-import type { Run, StoredRun, ThreadHead } from './types.ts'
+import type { Run, StoredRun, ThreadHead, ThreadStore } from './types.ts'
 
 export interface PersistOptions {
   /** Marks a run that brings the user something unasked, which makes its agent unread. */
@@ -31,24 +32,35 @@ export interface PersistOptions {
   overtaken?: boolean
 }
 
-export interface Draft extends Run {
-  owner: string
-  agentId: string
+interface StoredForm {
+  events: readonly ChatEvent[]
+  /** The thread's whole list. */
+  messages: readonly ChatMessage[]
+  /** What the run's own row holds of it: its end if `isTail`, else all. */
+  own: readonly ChatMessage[]
+  isTail: boolean
 }
 
-const NO_HEAD: ThreadHead = { runId: null, messages: [], seq: 0, stored: false }
+interface ListRow {
+  id: string
+  seq: number
+  messages: ChatMessage[]
+  created_at: Date
+}
+
+const NO_HEAD: ThreadHead = { runId: null, messages: [], seq: 0, listSeq: 0, stored: false }
 
 /** Checks no owner. What is written for a thread that doesn't exist is dropped: a deleted one never comes back. */
 export class Runs {
-  readonly #store: Pick<Store, 'query' | 'transaction' | 'cleanRecord'>
+  readonly #store: ThreadStore
   readonly #cache: ThreadCache
 
-  constructor(store: Pick<Store, 'query' | 'transaction' | 'cleanRecord'>, cache: ThreadCache) {
+  constructor(store: ThreadStore, cache: ThreadCache) {
     this.#store = store
     this.#cache = cache
   }
 
-  /** Reads no earlier run. */
+  /** Without the events of the earlier runs. */
   async head(threadId: string): Promise<ThreadHead> {
     if (!this.#cache.rows.has(threadId)) return NO_HEAD
     const known = this.#cache.history(threadId).head
@@ -61,7 +73,7 @@ export class Runs {
     return this.#cache.exclusive(threadId, async () => {
       const history = this.#cache.history(threadId)
       const { messages } = await this.#headOf(threadId, history)
-      history.runs ??= [...(await this.#readRuns(threadId)).map(withoutSnapshots), ...history.unsaved]
+      history.runs ??= [...(await this.#readRuns(threadId)).map(withoutSnapshot), ...history.unsaved]
       return { runs: [...history.runs], messages }
     })
   }
@@ -74,9 +86,8 @@ export class Runs {
       if (!thread) return
       const history = this.#cache.history(threadId)
       const head = await this.#headOf(threadId, history)
-      const { events, messages } = this.#storedForm(thread.owner, run, head, overtaken)
-      const [eventsText, messagesText] = [jsonb(withSnapshot(events, messages)), jsonb(messages)]
-      const metaText = jsonb(meta && this.#store.cleanRecord(thread.owner, meta))
+      const { events, messages, own, isTail } = this.#storedForm(thread.owner, run, head, overtaken)
+      const marks = { ...(meta && this.#store.cleanRecord(thread.owner, meta)), ...(isTail && TAIL) }
 
       const stored = await this.#store.transaction(async (query) => {
         const { rows: touched } = await query<ThreadColumns>(
@@ -87,27 +98,27 @@ export class Runs {
         if (meta && !this.#cache.sent.has(threadId)) {
           await query('update agents set unread = true where owner = $1 and id = $2', [thread.owner, thread.agentId])
         }
-        await query(DELETE_DRAFT, [threadId, base.seq, draftId(runId)])
-        await emptyOlderRuns(query, threadId, base.seq)
-        const { rows: inserted } = await query<{ seq: number }>(
-          `insert into runs (thread_id, id, parent_run_id, events, messages, meta, byte_size, created_at)
-           values ($1, $2, $3, $4::jsonb, $5::jsonb, $6::jsonb, $7, $8) returning seq`,
-          [
-            threadId,
-            runId,
-            base.runId,
-            eventsText,
-            messagesText,
-            metaText,
-            byteSize(eventsText, messagesText),
-            createdAt,
-          ],
-        )
-        return { touched, seq: inserted[0]?.seq ?? 0 }
+        // A commit whose answer was lost is tried again.
+        await query('delete from runs where thread_id = $1 and id = $2 and seq > $3', [threadId, runId, head.seq])
+        const seq = await insertRow(query, {
+          threadId,
+          id: runId,
+          parentRunId: base.runId,
+          events,
+          messages: own,
+          meta: Object.keys(marks).length > 0 ? marks : undefined,
+          createdAt,
+          replacing: { id: draftId(runId), after: base.seq },
+        })
+        const listSeq = isTail ? head.listSeq : seq
+        if (base.seq < listSeq) await emptyEarlierLists(query, threadId, listSeq)
+        return { touched, seq, listSeq }
       })
 
-      for (const row of stored.touched) this.#cache.rows.set(threadId, threadRow(row))
-      history.head = { runId, messages, seq: stored.seq, stored: true }
+      const { touched, seq, listSeq } = stored
+      for (const row of touched) this.#cache.rows.set(threadId, threadRow(row))
+      history.head = { runId, messages, seq, listSeq, stored: true }
+      history.draft = undefined
       history.runs?.push({ runId, events, createdAt })
     })
   }
@@ -120,10 +131,24 @@ export class Runs {
       const history = this.#cache.history(threadId)
       if (!thread || !history.head) return
       const { events, messages } = this.#storedForm(thread.owner, run, history.head, overtaken)
-      history.head = { runId, messages, seq: history.head.seq, stored: false }
+      history.head = { ...history.head, runId, messages, stored: false }
       history.unsaved.push({ runId, events, createdAt })
       history.runs?.push({ runId, events, createdAt })
     })
+  }
+
+  /** Reads the thread anew when it is next asked for. What the store has refused is only here, so that is cleaned. */
+  forget(owner: string, threadId: string): void {
+    const known = this.#cache.history(threadId)
+    this.#cache.forgetHistory(threadId)
+    if (!known.head || !holdsOnlyCopy(known)) return
+    const { messages, unsaved } = this.#store.cleanRecord(owner, {
+      messages: known.head.messages,
+      unsaved: known.unsaved,
+    })
+    const kept = this.#cache.history(threadId)
+    kept.head = { ...known.head, messages }
+    kept.unsaved = unsaved
   }
 
   /**
@@ -134,69 +159,49 @@ export class Runs {
     const { threadId, owner, agentId } = draft
     return this.#cache.exclusive(threadId, async () => {
       const known = this.#cache.rows.get(threadId)
-      const head = known ? await this.#headOf(threadId, this.#cache.history(threadId)) : NO_HEAD
-      const thread = await this.#store.transaction(async (query) => {
+      const history = this.#cache.history(threadId)
+      const head = known ? await this.#headOf(threadId, history) : NO_HEAD
+      const { thread, written } = await this.#store.transaction(async (query) => {
         const row = known ?? (await insertThread(query, { id: threadId, owner, agentId }))
         if (row?.owner !== owner) throw new ThreadNotFoundError()
-        await this.#replaceDraft(query, draft, head)
+        const rows = await writeDraft(this.#store.within(query), draft, head)
         await inTransaction(query)
-        return row
+        return { thread: row, written: rows }
       })
       this.#cache.rows.set(threadId, thread)
+      history.draft = written
     })
   }
 
-  /** Replaces the draft of a running turn. */
+  /** Brings the draft of a running turn up to date. */
   writeDraft(run: Run): Promise<void> {
     const { threadId } = run
     return this.#cache.exclusive(threadId, async () => {
       const thread = this.#cache.rows.get(threadId)
       if (!thread) return
-      const head = await this.#headOf(threadId, this.#cache.history(threadId))
-      await this.#replaceDraft(this.#store.query, { ...run, owner: thread.owner, agentId: thread.agentId }, head)
+      const history = this.#cache.history(threadId)
+      const head = await this.#headOf(threadId, history)
+      const draft = { ...run, owner: thread.owner, agentId: thread.agentId }
+      history.draft = await writeDraft(this.#store, draft, head, history.draft)
     })
   }
 
   /** The drafts of all threads, oldest first, each with its whole message list. */
-  async drafts(): Promise<Draft[]> {
-    type Row = Omit<Draft, 'base' | 'createdAt'> & { parent: string | null; at: Date }
-    const { rows } = await this.#store.query<Row>(
-      `select thread_id as "threadId", meta->>'runId' as "runId", meta->>'owner' as owner, meta->>'agentId' as "agentId",
-         parent_run_id as parent, events, ${EXPANDED_MESSAGES} as messages, created_at as at
-       from runs where meta->>'kind' = 'draft' order by seq`,
-    )
-    return rows.map(({ parent, at, ...draft }) => ({
-      ...withoutSnapshots(draft),
-      base: { runId: parent, seq: 0 },
-      createdAt: at.toISOString(),
-    }))
+  drafts(): Promise<Draft[]> {
+    return readDrafts(this.#store, (threadId, seq) => this.#listUpTo(threadId, seq))
   }
 
-  /** While the turn only adds messages, only those are written. */
-  async #replaceDraft(query: Query, draft: Draft, head: ThreadHead): Promise<void> {
-    const { threadId, runId, base, owner, agentId } = draft
-    const tail = head.stored && head.runId === base.runId && startsWith(draft.messages, head.messages)
-    const messages = draft.messages.slice(tail ? head.messages.length : 0)
-    // Compacted first: a credential may have come in several pieces.
-    const eventsText = jsonb(this.#store.cleanRecord(owner, withNewestPictures(compactSafely(draft.events))))
-    const messagesText = jsonb(this.#store.cleanRecord(owner, withNewestPictures(messages)))
-    const meta = jsonb({ kind: 'draft', runId, owner, agentId, ...(tail && { messagesMode: 'tail-v1' }) })
-    const size = byteSize(eventsText, messagesText)
-    await query(
-      `with replaced as (${DELETE_DRAFT})
-         insert into runs (thread_id, id, parent_run_id, events, messages, meta, byte_size, created_at)
-         values ($1, $3, $4, $5::jsonb, $6::jsonb, $7::jsonb, $8, $9)`,
-      [threadId, base.seq, draftId(runId), base.runId, eventsText, messagesText, meta, size, draft.createdAt],
-    )
-  }
-
-  #storedForm(owner: string, run: Run, head: ThreadHead, overtaken: boolean): Pick<Run, 'events' | 'messages'> {
-    const list = head.runId === run.base.runId ? run.messages : joinLists(head.messages, run.messages, overtaken)
-    const form = { events: compactSafely(run.events), messages: withTimes(list, () => run.createdAt) }
-    const { events, messages } = this.#store.cleanRecord(owner, form)
+  #storedForm(owner: string, run: Run, head: ThreadHead, overtaken: boolean): StoredForm {
+    const isNext = head.runId === run.base.runId && head.seq === run.base.seq
+    const list = isNext ? run.messages : joinLists(head.messages, run.messages, overtaken)
+    const isTail = goesOnFrom(head, list)
+    const before = isTail ? head.messages : []
+    const added = withTimes(list.slice(before.length), () => run.createdAt)
+    const clean = this.#store.cleanRecord(owner, { events: compactSafely(run.events), messages: added })
     // Earlier messages stay the very same objects: their sizes and encodings are remembered by identity.
     const cached = new Set(head.messages)
-    return { events: asRead(events), messages: messages.map((one) => (cached.has(one) ? one : asRead(one))) }
+    const own = clean.messages.map((one) => (cached.has(one) ? one : asRead(one)))
+    return { events: asRead(clean.events), messages: [...before, ...own], own, isTail }
   }
 
   async #headOf(threadId: string, history: CachedHistory): Promise<ThreadHead> {
@@ -205,18 +210,31 @@ export class Runs {
   }
 
   async #readHead(threadId: string): Promise<ThreadHead> {
-    const { rows } = await this.#store.query<{ id: string; seq: number; messages: ChatMessage[]; created_at: Date }>(
+    const rows = await this.#readList(threadId)
+    const [first, newest] = [rows[0], rows.at(-1)]
+    if (!first || !newest) return NO_HEAD
+    const list = rows.flatMap((row) => row.messages)
+    const times = list.every(hasTime) ? undefined : firstSeen(await this.#readRuns(threadId))
+    const messages = withTimes(list, (id) => times?.get(id) ?? first.created_at.toISOString())
+    return { runId: newest.id, messages, seq: newest.seq, listSeq: first.seq, stored: !times }
+  }
+
+  /** The thread's whole list as the run in that row left it. */
+  async #listUpTo(threadId: string, seq: number): Promise<readonly ChatMessage[]> {
+    const head = await this.head(threadId)
+    return head.seq === seq ? head.messages : (await this.#readList(threadId, seq)).flatMap(({ messages }) => messages)
+  }
+
+  /** The rows whose messages, one after the other, are the list that ends with the row `last`, or the newest one. */
+  async #readList(threadId: string, last = Number.MAX_SAFE_INTEGER): Promise<ListRow[]> {
+    const upToLast = `thread_id = $1 and ${IS_RUN} and seq <= $2`
+    const { rows } = await this.#store.query<ListRow>(
       `select id, seq, messages, created_at from runs
-       where thread_id = $1 and ${IS_RUN} and seq >= coalesce((
-         select max(seq) from runs where thread_id = $1 and ${IS_RUN} and messages <> '[]'
-       ), 0) order by seq`,
-      [threadId],
+       where ${upToLast} and seq >= coalesce((select max(seq) from runs where ${upToLast} and ${BEGINS_LIST}), 0)
+       order by seq`,
+      [threadId, last],
     )
-    const [holder, newest] = [rows[0], rows.at(-1)]
-    if (!holder || !newest) return NO_HEAD
-    const times = holder.messages.every(hasTime) ? undefined : firstSeen(await this.#readRuns(threadId))
-    const messages = withTimes(holder.messages, (id) => times?.get(id) ?? holder.created_at.toISOString())
-    return { runId: newest.id, messages, seq: holder.seq, stored: holder === newest && !times }
+    return rows
   }
 
   async #readRuns(threadId: string): Promise<StoredRun[]> {
@@ -228,31 +246,24 @@ export class Runs {
   }
 }
 
-const DELETE_DRAFT = 'delete from runs where thread_id = $1 and seq > $2 and id = $3'
-
-/** Takes list and snapshot from the runs since `seq`. One that a draft builds on keeps its list until that is stored. */
-async function emptyOlderRuns(query: Query, threadId: string, seq: number): Promise<void> {
+/** Takes the lists from the runs before the row `seq`, with their snapshots. Those that a draft builds on stay. */
+async function emptyEarlierLists(query: Query, threadId: string, seq: number): Promise<void> {
   await query(
-    `update runs set
-       events = jsonb_path_query_array(events, '$[*] ? (@.type != "MESSAGES_SNAPSHOT")'),
-       messages = case when exists (
-         select from runs draft where draft.thread_id = $1 and draft.seq > $2
-           and draft.parent_run_id = runs.id and draft.meta->>'messagesMode' = 'tail-v1'
-       ) then messages else '[]' end
-     where thread_id = $1 and seq >= $2 and ${IS_RUN} and messages <> '[]'`,
+    `update runs set messages = '[]', events = jsonb_path_query_array(events, '$[*] ? (@.type != "MESSAGES_SNAPSHOT")')
+     where thread_id = $1 and seq < $2 and ${IS_RUN} and messages <> '[]' and seq > coalesce((
+       select max(base.seq) from runs draft join runs base on base.thread_id = $1 and base.id = draft.parent_run_id
+       where draft.thread_id = $1 and draft.meta->>'kind' = 'draft' and draft.meta->>'messagesMode' = 'tail-v1'
+     ), 0)`,
     [threadId, seq],
   )
+}
+
+/** Earlier releases kept one in the newest run. */
+function withoutSnapshot(run: StoredRun): StoredRun {
+  return { ...run, events: withoutSnapshots(run.events) }
 }
 
 /** Exactly what a later read of the stored value would give. */
 function asRead<T>(value: T): T {
   return JSON.parse(jsonb(value) ?? '')
-}
-
-function draftId(runId: string): string {
-  return `draft:${runId}`
-}
-
-function withoutSnapshots<T extends Pick<Run, 'events'>>(run: T): T {
-  return { ...run, events: run.events.filter(({ type }) => type !== EventType.MESSAGES_SNAPSHOT) }
 }

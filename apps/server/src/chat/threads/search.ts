@@ -8,7 +8,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { CLASSMATE_RUNS } from '../agents/classmates/types.ts'
 import { parsePartList, textOf } from '../messages/content.ts'
 import type { ToolCall } from '../messages/types.ts'
-import { EXPANDED_MESSAGES } from './rows.ts'
+import { BEGINS_LIST } from './rows.ts'
 
 export interface ConversationSearch {
   /**
@@ -126,16 +126,23 @@ function excerpt(text: string, term: string): string {
   return `${before.length < index ? '…' : ''}${window}${index + after.length < text.length ? '…' : ''}`
 }
 
-/** Every message of user, assistant or tool in the threads of owner $1 and, if it is given, agent $2. */
+/** The messages of all threads, each with its `place` among those of its thread. A draft follows the stored runs. */
 const MESSAGES = `
   threads
   cross join lateral (
-    select ${EXPANDED_MESSAGES} as messages from runs
-    where thread_id = threads.id and meta->>'kind' is distinct from 'summary' and messages <> '[]'
-    order by seq desc limit 1
-  ) latest
-  cross join lateral jsonb_array_elements(latest.messages) with ordinality as entry (message, place)
-  cross join lateral (
+    select coalesce(max(seq), 0) as first from runs
+    where thread_id = threads.id and meta->>'kind' is distinct from 'summary' and ${BEGINS_LIST}
+  ) list
+  join runs on runs.thread_id = threads.id and runs.seq >= list.first
+  cross join lateral jsonb_array_elements(runs.messages) with ordinality as entry (message, position)
+  cross join lateral (select runs.seq * 1000000 + position as place) whereabouts`
+
+/** Only what owner $1 or, if it is given, agent $2 and a user, an assistant or a tool have said. */
+const MAY_BE_READ = `
+  threads.owner = $1 and threads.agent_id = coalesce($2, threads.agent_id)
+  and message->>'role' in ('user', 'assistant', 'tool')`
+
+const WORDS = `(
     select
       case jsonb_typeof(message->'content')
         when 'string' then message->>'content'
@@ -147,9 +154,7 @@ const MESSAGES = `
       coalesce(message->>'role' = 'tool' and jsonb_typeof(message->'content') = 'string'
         and message->>'content' ~ '^\\s*\\[\\s*\\{' and message->>'content' like '%"type"%', false) as packed
     offset 0 -- Worked out once for each message, not wherever it is used.
-  ) words
-  where threads.owner = $1 and threads.agent_id = coalesce($2, threads.agent_id)
-    and message->>'role' in ('user', 'assistant', 'tool')`
+  ) words`
 
 /**
  * A packed text is only a candidate: the terms may stand in a picture's bytes, or be spelled with escapes. So the rows
@@ -164,7 +169,8 @@ const SEARCH = `
       count(*) filter (where not packed) over (
         order by threads.updated_at desc, threads.id, place desc rows between unbounded preceding and 1 preceding
       ) as sure_before
-    from ${MESSAGES}
+    from ${MESSAGES} cross join lateral ${WORDS}
+    where ${MAY_BE_READ}
       and not exists (
         select from records where owner = $1 and kind = '${CLASSMATE_RUNS}' and data->>'threadId' = threads.id)
       and (message->>'role' <> 'user' or message->'metadata'->>'kind' is distinct from 'system')
@@ -175,6 +181,9 @@ const SEARCH = `
   order by "updatedAt" desc, "threadId", place desc`
 
 const READ = `
+  with said as materialized (
+    select message, place from ${MESSAGES} where ${MAY_BE_READ} and threads.id = $3
+  )
   select message->>'role' as role, text, packed,
     (select jsonb_agg(jsonb_build_object(
         'name', coalesce(call->'function'->>'name', ''), 'arguments', coalesce(call->'function'->>'arguments', '')
@@ -183,10 +192,9 @@ const READ = `
     ) as "toolCalls",
     -- Some providers number the calls of each answer anew: a result belongs to the nearest call with its id.
     (select call->'function'->>'name'
-      from jsonb_array_elements(latest.messages) with ordinality as others (other, place)
-      cross join lateral jsonb_path_query(other, '$.toolCalls[*]') as call
-      where call->>'id' = message->>'toolCallId'
-      order by others.place > entry.place, abs(others.place - entry.place) limit 1
+      from said other cross join lateral jsonb_path_query(other.message, '$.toolCalls[*]') as call
+      where call->>'id' = said.message->>'toolCallId'
+      order by other.place > said.place, abs(other.place - said.place) limit 1
     ) as "toolName"
-  from ${MESSAGES} and threads.id = $3 and message->>'id' = $4
+  from said cross join lateral ${WORDS} where message->>'id' = $4
   limit 1`

@@ -11,7 +11,7 @@ import { ThreadNotFoundError } from './errors.ts'
 
 const agentId = 'default'
 
-test('only the newest run holds the messages, each with the time of its own turn, and memory equals the rows', async () => {
+test('each message has the time of its own turn, and memory equals the rows', async () => {
   const server = await threadRunner()
   await server.start('一\0', saying('1')).done
   await server.threads.events(owner, 't')
@@ -19,14 +19,6 @@ test('only the newest run holds the messages, each with the time of its own turn
   await server.start('二', saying('2')).done
   await server.start('三', saying('3\ud800')).done
 
-  const { rows } = await server.store.query(
-    `select jsonb_array_length(messages) as messages, jsonb_array_length(events) as events from runs order by seq`,
-  )
-  expect(rows).toEqual([
-    { messages: 0, events: 5 },
-    { messages: 0, events: 5 },
-    { messages: 6, events: 6 },
-  ])
   const { threads } = await threadRunner(server)
   expect((await threads.messages(owner, 't'))[0]).toEqual({ ...first, content: '一\ufffd' })
   expect(await threads.messages(owner, 't')).toEqual(await server.threads.messages(owner, 't'))
@@ -48,9 +40,11 @@ test('a message stored without a time gets that of the run that first told of it
   const server = await threadRunner()
   await server.start('一', scripted(text('1', 'a'))).done
   await server.start('二', saying('2')).done
-  await server.store.query(`update runs set created_at = '2020-01-01Z' where messages = '[]'`)
+  const [first, second] = (await server.threads.runs.loadRuns('t')).runs
+  await server.store.query(`update runs set created_at = '2020-01-01Z', messages = '[]' where id = $1`, [first?.runId])
   await server.store.query(
-    `update runs set messages = '[{"id":"a","role":"assistant","content":"1"}]' where messages <> '[]'`,
+    `update runs set meta = null, messages = '[{"id":"a","role":"assistant","content":"1"}]' where id = $1`,
+    [second?.runId],
   )
 
   const { threads } = await threadRunner(server)
@@ -210,12 +204,13 @@ test('a scrub of the stored history reaches what is remembered', async () => {
   expect([await contents(), threads.getThread(owner, 't')?.name]).toEqual([['***', '好'], '***'])
 })
 
-test('of more than 64 idle threads the least recently used is forgotten, a pinned one never', () => {
+test('of more than 64 idle threads the least recently used is forgotten, but none that is pinned or only remembered', () => {
   const cache = new ThreadCache()
   cache.pinned.add('pinned')
-  const ids = ['pinned', 'used', 'unused']
+  const ids = ['pinned', 'unsaved', 'used', 'unused']
   const histories = ids.map((id) => cache.history(id))
+  Object.assign(cache.history('unsaved'), { head: { stored: false }, unsaved: [{}] })
   cache.history('used')
   for (let n = 0; n < 63; n++) cache.history(`t${n}`)
-  expect(ids.map((id, index) => cache.history(id) === histories[index])).toEqual([true, true, false])
+  expect(ids.map((id, index) => cache.history(id) === histories[index])).toEqual([true, true, true, false])
 })

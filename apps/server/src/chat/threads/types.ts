@@ -1,3 +1,4 @@
+import type { Store } from '#core/db/store.ts'
 import type { ChatEvent } from '../engine/agent.ts'
 import type { ChatMessage } from '../messages/types.ts'
 import type { Trigger } from './run-turn.ts'
@@ -10,6 +11,8 @@ export const TURNS = 'thread-turns'
 export const RESULT_OWED = 'chat-result-owed'
 /** The record kind that names, under a thread's id, the Codex thread that carries it on. */
 export const CODEX_THREADS = 'codex-threads'
+
+export type ThreadStore = Pick<Store, 'query' | 'transaction' | 'within' | 'cleanRecord'>
 
 export interface ThreadRow {
   id: string
@@ -53,9 +56,11 @@ export interface ThreadHead {
   /** The newest run. */
   runId: string | null
   messages: readonly ChatMessage[]
-  /** The row that holds the newest stored list. No earlier row has to be looked at to store what follows. */
+  /** The row of the newest stored run. */
   seq: number
-  /** Whether the row of `runId` holds `messages`, so that a draft may build on it. */
+  /** The row that the stored list begins with. */
+  listSeq: number
+  /** Whether the stored list is `messages`, so that a row may hold only what follows. */
   stored: boolean
 }
 

@@ -97,8 +97,11 @@ test.skipIf(!hasPostgres)('on a PostgreSQL server, a scrub and a running turn do
   onTestFinished(() => store.close())
   const threads = await Threads.create(store)
   await threads.ensureThread({ id: 't', owner: 'ann', agentId: 'default' })
-  const turn = { threadId: 't', runId: 'r', base: { runId: null, seq: 0 }, events: [], messages: [] }
-  const writeDraft = () => threads.runs.writeDraft({ ...turn, createdAt: new Date().toISOString() })
+  const turn = { threadId: 't', runId: 'r', base: { runId: null, seq: 0 }, events: [] }
+  const writeDraft = () => {
+    const messages = [{ id: 'changing', role: 'user' as const }]
+    return threads.runs.writeDraft({ ...turn, messages, createdAt: new Date().toISOString() })
+  }
   await writeDraft()
 
   // The turn replaces its draft when the scrub has taken its first locks.

@@ -1,6 +1,7 @@
 import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { AppError } from '#core/errors.ts'
+import { dateAndTime } from '#i18n/zh-CN/chat.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { asking, type Bench, backgroundBench, finishing, owner } from '../../../test/background.ts'
 import type { Task } from '../tasks/types.ts'
@@ -101,11 +102,10 @@ describe('on time', () => {
   })
 
   test('a late reminder knows when it was due', async () => {
-    vi.setSystemTime('2030-05-01T07:00:00Z')
-    onTestFinished(() => void vi.useRealTimers())
-    const { bench, tasks } = await withRoutine({ at: '2030-05-01T15:10', tz: 'Asia/Shanghai' })
-    await bench.routineRuns.fireDue(new Date('2030-05-03T08:00:00Z'))
-    expect((await tasks())[0]?.prompt).toContain('定在 2030年5月1日星期三 15:10')
+    const { bench, routine, tasks } = await withRoutine({ inMinutes: 5, tz: 'Asia/Shanghai' })
+    await bench.routineRuns.fireDue(inMinutes(2 * 24 * 60))
+    const due = dateAndTime(routine.nextRunAt ?? new Date(0), 'Asia/Shanghai')
+    expect((await tasks())[0]?.prompt).toContain(`定在 ${due}`)
   })
 
   test('a schedule that has no next time switches its routine off', async () => {

@@ -14,6 +14,13 @@ test('a piece becomes a canonical file of its own samples alone', () => {
   )
 })
 
+test('two minutes of sound come back as they were written', async () => {
+  const path = join(temporaryFolder(), 'a.wav')
+  const samples = Int16Array.from({ length: 120 * 16_000 }, (_, index) => index)
+  writeFileSync(path, wavFile(samples))
+  expect(Buffer.compare(wavFile(await readWav(path)), wavFile(samples))).toBe(0)
+})
+
 test('samples are found behind a chunk of odd size, in a file that is cut short', async () => {
   const path = join(temporaryFolder(), 'a.wav')
   const bytes = Buffer.from('RIFF????WAVELIST\x03\0\0\0abc\0data\xff\xff\xff\xff\x01\0\xfe\xff\x07', 'latin1')

@@ -18,7 +18,7 @@ export async function readWav(path: string): Promise<Int16Array> {
     await file.read(header, 0, header.length, at)
     const size = header.readUInt32LE(4)
     at += header.length
-    if (header.toString('latin1', 0, 4) === 'data') return readSamples(file, at, Math.min(size, fileSize - at))
+    if (header.toString('latin1', 0, 4) === 'data') return await readSamples(file, at, Math.min(size, fileSize - at))
     at += size + (size % 2)
   }
   return new Int16Array()

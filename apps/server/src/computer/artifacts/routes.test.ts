@@ -118,7 +118,8 @@ test('a page is confined, named and cached for good; a PDF is not confined', asy
     'cache-control': 'private, max-age=31536000, immutable',
   })
   for (const name of ['a.pdf', 'a.mp4']) {
-    expect((await content(await present(name, '%PDF'), 1)).headers.has('content-security-policy')).toBe(false)
+    const { headers } = await content(await present(name, '%PDF'), 1)
+    expect([headers.has('content-security-policy'), headers.has('connection-allowlist')]).toEqual([false, false])
   }
 })
 

@@ -121,11 +121,12 @@ function unchanging(createdAt: string) {
 
 function headersOf({ artifact, sha256, encoding }: ArtifactContent, destination?: string): Record<string, string> {
   const { mime } = artifact
+  // Confined, a browser starts no PDF viewer, and its player may not ask for the file again.
+  const confined = !/^(application\/pdf$|video\/|audio\/)/.test(mime)
   return {
-    // In a sandbox a browser starts no PDF viewer, and its player may not ask for the file again.
-    ...(!/^(application\/pdf$|video\/|audio\/)/.test(mime) && { 'Content-Security-Policy': CONFINEMENT }),
+    ...(confined && { 'Content-Security-Policy': CONFINEMENT }),
     // A page's script could send its words out by WebRTC. In a tab of its own this would stop the page's links too.
-    ...(destination !== 'document' && { 'Connection-Allowlist': '()' }),
+    ...(confined && destination !== 'document' && { 'Connection-Allowlist': '()' }),
     Vary: 'Sec-Fetch-Dest',
     'X-Content-Type-Options': 'nosniff',
     'Content-Type': mime.startsWith('text/') ? `${mime}${charsetOf(mime, encoding)}` : mime,

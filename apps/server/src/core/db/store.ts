@@ -132,10 +132,10 @@ export class Store {
     return ids.length === 0 ? [] : this.#list('id = any($3::text[])', [owner, kind, ids])
   }
 
-  /** Of large records, just these members. */
+  /** Of large records, just these members. Each record is unpacked only once, however many they are. */
   async listMembers<T>(owner: string, kind: string, members: readonly (keyof T & string)[]): Promise<T[]> {
     const { rows } = await this.query<{ data: T }>(
-      `select (select jsonb_object_agg(name, data->name) from unnest($3::text[]) name where data ? name) as data
+      `select (select jsonb_object_agg(key, value) from jsonb_each(data) where key = any($3::text[])) as data
        from records where owner = $1 and kind = $2 order by updated_at desc, id collate "C"`,
       [owner, kind, members],
     )

@@ -1,5 +1,4 @@
 /** The last picture of a task that worked on the desktop: of its own page or window, never of the whole screen. */
-import { realpath } from 'node:fs/promises'
 import { z } from 'zod'
 import { sha256Hex } from '#core/util/hash.ts'
 import { parseJson } from '#core/util/json.ts'
@@ -40,7 +39,7 @@ export async function captureCompletion(
     const { image, source } = await lastPicture(lease)
     const extension = extensionOf(image)
     const name = `${sha256Hex(lease.runId)}-completion.${extension}`
-    const path = await realpath(await saveScreenshot(lease.screenshots, name, image))
+    const path = await saveScreenshot(lease.screenshots, name, image)
     const { artifact, version } = await artifacts.present(owner, { path, title: `任务完成画面.${extension}` }, context)
     return { status: 'saved', artifactId: artifact.id, path, run: lease.runId, source, sha256: version.sha256 }
   } catch (error) {

@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises'
+import { mkdir, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { replaceFile } from '#core/util/private-file.ts'
@@ -14,10 +14,11 @@ export function extensionOf({ mimeType }: DesktopImage): 'png' | 'jpg' {
   return mimeType === 'image/png' ? 'png' : 'jpg'
 }
 
-/** For this user's eyes only, since a screen shows anything. Answers the file's path. */
+/** For this user's eyes only, since a screen shows anything. Answers the file's real path. */
 export async function saveScreenshot(folder: string, name: string, { data }: DesktopImage): Promise<string> {
-  const path = join(folder, name)
   await mkdir(folder, { recursive: true, mode: 0o700 })
+  // Not of the file itself: a command may have put a link in its place by then.
+  const path = join(await realpath(folder), name)
   await replaceFile(path, Buffer.from(data, 'base64'))
   return path
 }

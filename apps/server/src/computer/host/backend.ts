@@ -15,13 +15,15 @@ import { type FileRequest, fileRequestSchema } from '../service/file-request.ts'
 import { checkAccess, type HostAccess, HostPathError, hostPath } from './paths.ts'
 import { runHost } from './process.ts'
 import type { BackgroundOptions, CommandRun, HostCommandRuns } from './runs.ts'
-import type { HostShell } from './shell.ts'
+import type { Sandbox } from './sandbox-darwin.ts'
+import type { HostShell, Program } from './shell.ts'
 
 interface HostParts {
   access: HostAccess
   shell: HostShell
   policy: CommandPolicy
   runs: HostCommandRuns
+  sandbox: Sandbox
   /** A refusal is a `HostPathError`. */
   file(request: FileRequest): Promise<object>
   /** The name of the user's default browser, if it can be found. Never fails. */
@@ -64,9 +66,15 @@ export class HostComputerBackend implements ComputerBackend {
     return hostPath(path, this.workspace)
   }
 
-  /** The real path, if file tools may reach it. */
-  resolve(path: string): Promise<string> {
-    return checkAccess(path, this.#parts.access)
+  /** The real path, if file tools may reach it, or if it lies in one of these folders and isn't hidden. */
+  resolve(path: string, alsoIn: readonly string[] = []): Promise<string> {
+    const { access } = this.#parts
+    return checkAccess(path, { ...access, roots: [...access.roots, ...alsoIn] })
+  }
+
+  /** The same program in the relaxed sandbox. */
+  confined(program: Program): Promise<Program> {
+    return this.#parts.sandbox(program, { relaxed: true })
   }
 
   /** `undefined` when no command may run in that folder. */

@@ -45,6 +45,7 @@ export async function createHostComputer(
     policy,
     runs,
     access,
+    sandbox,
     file: (request) => fileInSandbox(request, { sandbox, access, programs }),
     defaultBrowser: () => browser,
   })

@@ -1,6 +1,7 @@
 /** What `read.ts` starts: the kind and the limit as arguments, the file on standard input, the answer as JSON. */
 import { buffer } from 'node:stream/consumers'
-import { officeKind, officeText } from './text.ts'
+import { officeKind } from './kind.ts'
+import { officeText } from './text.ts'
 
 const [extension = '', limit] = process.argv.slice(2)
 const kind = officeKind(extension)

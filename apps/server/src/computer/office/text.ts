@@ -2,13 +2,10 @@
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Entries, unzip } from './archive.ts'
+import type { OfficeKind } from './kind.ts'
 import { numberedParts, partRelationships, relationshipId, xmlOf } from './parts.ts'
 import { workbookLines } from './workbook.ts'
 import { decodeEntities, elements, withoutElements } from './xml.ts'
-
-const OFFICE_EXTENSIONS = ['docx', 'pptx', 'xlsx'] as const
-
-export type OfficeKind = (typeof OFFICE_EXTENSIONS)[number]
 
 /** Each gives its text piece by piece, so that nothing is rendered far beyond the limit. */
 const READERS: Record<OfficeKind, (files: Entries, limit: number) => Iterable<string>> = {
@@ -18,11 +15,6 @@ const READERS: Record<OfficeKind, (files: Entries, limit: number) => Iterable<st
 }
 
 const texts = zhCN.computerHost.office
-
-export function officeKind(name: string): OfficeKind | undefined {
-  const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase()
-  return OFFICE_EXTENSIONS.find((kind) => kind === extension)
-}
 
 /** `cut`: by the limit, or because the archive holds more than is inflated. Fails on a malformed file. */
 export function officeText(kind: OfficeKind, bytes: Buffer, limit = Infinity): { text: string; cut: boolean } {

@@ -3,7 +3,8 @@ import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { docker, lacksEngine, newDeployment } from '../../../test/docker.ts'
 import { askFiles } from '../service/bridge.ts'
-import { type FileRequest, MAX_PDF_BYTES } from '../service/file-request.ts'
+import { MAX_PDF_BYTES } from '../service/file-limits.ts'
+import type { FileRequest } from '../service/file-request.ts'
 import { DockerComputer } from './docker.ts'
 
 const withEngine = test.skipIf(lacksEngine())

@@ -1,8 +1,5 @@
-/** What may be asked of a computer's files, and within what limits. A request travels to its provider as JSON. */
+/** What may be asked of a computer's files. A request travels to its provider as JSON. */
 import { z } from 'zod'
-
-export const MAX_TEXT_BYTES = 262_144
-export const MAX_PDF_BYTES = 10_485_760
 
 /** Every provider answers these. */
 const PLAIN_OPERATIONS = ['list', 'read', 'write', 'mkdir', 'read_pdf', 'write_pdf'] as const
@@ -61,8 +58,4 @@ export interface Picture {
   height: number
   copied: boolean
   original: { width: number; height: number; format: string }
-}
-
-export function isPdf(bytes: Uint8Array): boolean {
-  return Buffer.from(bytes.subarray(0, 5)).toString('latin1') === '%PDF-'
 }

@@ -1,27 +1,20 @@
 /** The one service through which tools, routes and approved actions use the computer, whichever provider it is. */
-import { realpath } from 'node:fs/promises'
 import { posix } from 'node:path'
 import type { CodexRuntime } from '#chat/codex/runtime.ts'
 import type { ServerConfig } from '#core/config.ts'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
-import { isWithin } from '#core/util/paths.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { screenshotFolder } from '../desktop/screenshots.ts'
 import type { HostComputerBackend } from '../host/backend.ts'
 import type { BackgroundOptions, CommandRun } from '../host/runs.ts'
+import type { Program } from '../host/shell.ts'
 import type { HostDecision } from '../policy/commands.ts'
 import type { ComputerBackend, RemoteDesktop } from './backend.ts'
 import { askFiles } from './bridge.ts'
 import { type CommandInput, type ExecuteOptions, ForegroundCommands } from './commands.ts'
-import {
-  type FileContent,
-  type FileRequest,
-  isPdf,
-  type Listing,
-  MAX_PDF_BYTES,
-  MAX_TEXT_BYTES,
-} from './file-request.ts'
+import { isPdf, MAX_PDF_BYTES, MAX_TEXT_BYTES } from './file-limits.ts'
+import type { FileContent, FileRequest, Listing } from './file-request.ts'
 import type { ComputerLeases } from './lease.ts'
 import { type CommandLine, type CommandReceipt, joinLines, Receipts } from './receipts.ts'
 import { WORKSPACE, workspacePath } from './remote.ts'
@@ -204,10 +197,12 @@ export class ComputerService {
 
   /** The real path of a file that may be shown to the user: also of a picture that an agent was given of the screen. */
   async presentable(path: string): Promise<string> {
-    const host = this.#hostOnly()
-    const places = [path, screenshotFolder()].map((place) => realpath(place).catch(() => undefined))
-    const [file, pictures] = await Promise.all(places)
-    return file && pictures && isWithin(pictures, file) ? file : host.resolve(path)
+    return this.#hostOnly().resolve(path, [screenshotFolder()])
+  }
+
+  /** The same program in the relaxed sandbox, for work of the server's own where agents can interfere. */
+  async confined(program: Program): Promise<Program> {
+    return this.#hostOnly().confined(program)
   }
 
   async #file<Answer>(owner: string, request: FileRequest): Promise<Answer> {

@@ -4,9 +4,9 @@ import { lstat, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { encodingOf } from '#core/util/encoding.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { readOfficeText } from '../../office/read.ts'
-import { officeKind } from '../../office/text.ts'
-import { type FileContent, type FileRequest, isPdf, MAX_PDF_BYTES, MAX_TEXT_BYTES } from '../../service/file-request.ts'
+import { officeKind } from '../../office/kind.ts'
+import { isPdf, MAX_PDF_BYTES, MAX_TEXT_BYTES } from '../../service/file-limits.ts'
+import type { FileContent, FileRequest } from '../../service/file-request.ts'
 import { checkAccess, checkEntry, HostPathError, statusOf } from '../paths.ts'
 import { notAutorun } from './autorun.ts'
 import { existing, type HostFiles, mustBeNew } from './guards.ts'
@@ -34,6 +34,8 @@ export async function read({ path: shown }: FileRequest, { access, images }: Hos
     const text = new TextDecoder(encoding).decode(bytes)
     return encoding === 'utf-8' ? { path, text } : { path, message: texts.otherEncoding(shown, encoding), text }
   }
+  // Loaded only here: every file call starts a process, and waits for what that loads.
+  const { readOfficeText } = await import('../../office/read.ts')
   try {
     const { text, cut } = await readOfficeText(kind, bytes, MAX_OFFICE_TEXT)
     return cut ? { path, truncated: true, message: texts.officeCut(shown, MAX_OFFICE_TEXT), text } : { path, text }

@@ -63,12 +63,13 @@ describe.skipIf(lacks('bwrap'))('a file request', () => {
     await expect(ask({ operation: 'read', path: '~' })).rejects.toThrow(texts.notAFile('~'))
   })
 
-  test('may write where things run later only for the sake of a whole folder, such as a repository', async () => {
+  test('may write where things run later only for the sake of a folder: a repository, or one in ~/.config', async () => {
     const { ask, at, relaxed } = await mac({ a: '', 'proj/.git/hooks/run': '' })
     await ask({ operation: 'copy', path: '~/a', to: '~/b' })
     await ask({ operation: 'copy', path: '~/proj', to: '~/second' })
     await ask({ operation: 'trash', path: '~/second' })
     expect(existsSync(at('.Trash/second/.git/hooks/run'))).toBe(true)
-    expect(relaxed).toEqual([false, true, true])
+    await ask({ operation: 'create_directory', path: '~/.config/app' })
+    expect(relaxed).toEqual([false, true, true, true])
   })
 })

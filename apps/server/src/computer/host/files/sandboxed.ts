@@ -60,7 +60,11 @@ const TAKE_FOLDERS: FileRequest['operation'][] = [
   'delete_empty_directory',
 ]
 
+/** An empty folder runs nothing, and the ordinary sandbox refuses to make "~/.config", in which git's files run later. */
+const MAKE_FOLDERS: FileRequest['operation'][] = ['mkdir', 'create_directory']
+
 /** A folder may hold what runs later, as a repository does, and a disk's own Trash lies outside the roots. */
 function needsRoom({ operation, path }: FileRequest, home: string): boolean {
-  return operation === 'trash' || (TAKE_FOLDERS.includes(operation) && isFolder(hostPath(path, home)))
+  if (operation === 'trash' || MAKE_FOLDERS.includes(operation)) return true
+  return TAKE_FOLDERS.includes(operation) && isFolder(hostPath(path, home))
 }

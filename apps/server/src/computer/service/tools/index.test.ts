@@ -1,4 +1,5 @@
-import { existsSync } from 'node:fs'
+import { existsSync, renameSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { z } from 'zod'
 import { jsonSchemaOf } from '#chat/engine/tool.ts'
@@ -133,6 +134,21 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     expect(await call('read_computer_file', { path: '~/gone' })).toEqual({
       error: zhCN.computerHost.fileFailed('ENOENT'),
     })
+  })
+
+  test('a screenshot is presented from outside the roots, but nothing hidden for which its folder is exchanged', async () => {
+    const made = await standInMac(
+      { 'Work/': '', '.cache/orvanel/screenshots/a.png': 'a' },
+      { config: (home) => ({ computerHostRoots: [join(home, 'Work')] }) },
+    )
+    const { call } = toolsOver(made)
+    const pictures = made.at('.cache/orvanel/screenshots')
+    expect(await call('present_file', { path: join(pictures, 'a.png') })).toMatchObject({ version: 1 })
+    renameSync(pictures, made.at('Work/old'))
+    symlinkSync(made.at('app/data'), pictures)
+    for (const path of [join(pictures, 'key'), '~/app/data/key']) {
+      expect(await call('present_file', { path })).toEqual({ error: zhCN.computerHost.protectedPath(path) })
+    }
   })
 })
 

@@ -1,10 +1,12 @@
 /** A skill's scripts run in a copy on the user's computer, so that the installed files stay as they are. */
 import { randomUUID } from 'node:crypto'
-import { cp, mkdir, rm } from 'node:fs/promises'
+import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { Program } from '#computer/host/shell.ts'
 import { sha256Hex } from '#core/util/hash.ts'
-import { installCommand } from '../runtime/install-command.ts'
+import { type InstallOptions, installCommand } from '../runtime/install-command.ts'
 import { SKILL_FILENAME } from '../skills/types.ts'
+import { copyWithoutLinks } from './tree.ts'
 import type { InstalledExtension } from './types.ts'
 
 export interface CopyPlace {
@@ -12,12 +14,20 @@ export interface CopyPlace {
   roots: readonly string[]
   /** The real path. Fails for one that the agent couldn't reach. */
   resolve(path: string): Promise<string>
+  /** The same program, kept from what is hidden from agents. They may change the copy while it runs there. */
+  confined(program: Program): Promise<Program>
 }
 
 export interface CopyOptions {
   /** Installed into a virtual environment of the copy's own. */
   pythonPackages?: readonly string[]
   signal?: AbortSignal
+}
+
+export interface CopiedSkill {
+  /** Of the installed file: in the copy, a command may have put a link to anything in its place. */
+  text: string
+  copy: ExecutionCopy
 }
 
 export interface ExecutionCopy {
@@ -36,25 +46,30 @@ export async function makeExecutionCopy(
   owner: string,
   { id, path }: InstalledExtension,
   place: CopyPlace,
-): Promise<ExecutionCopy> {
+): Promise<CopiedSkill> {
   const base = await baseFolder(owner, place)
   await mkdir(base, { recursive: true, mode: 0o700 })
   const workspace = await place.resolve(join(base, `${id}-${randomUUID()}`))
   return orRemoved(workspace, async () => {
-    await cp(path, workspace, { recursive: true, dereference: true })
+    await copyWithoutLinks(path, workspace)
     const outputDirectory = join(workspace, `task-${randomUUID()}`)
     await mkdir(outputDirectory, { mode: 0o700 })
-    return { workspace, outputDirectory, path: join(workspace, SKILL_FILENAME) }
+    const text = await readFile(join(path, SKILL_FILENAME), 'utf8')
+    return { text, copy: { workspace, outputDirectory, path: join(workspace, SKILL_FILENAME) } }
   })
 }
 
 /** The copy with the packages that were asked for. They may take minutes, so the caller no longer holds the lock. */
-export function withPython(copy: ExecutionCopy, { pythonPackages = [], signal }: CopyOptions): Promise<ExecutionCopy> {
+export function withPython(
+  copy: ExecutionCopy,
+  { confined }: CopyPlace,
+  { pythonPackages = [], signal }: CopyOptions,
+): Promise<ExecutionCopy> {
   const { workspace } = copy
   return orRemoved(workspace, async () => {
     signal?.throwIfAborted()
     if (pythonPackages.length === 0) return copy
-    return { ...copy, pythonExecutable: await installPython(workspace, pythonPackages, signal) }
+    return { ...copy, pythonExecutable: await installPython(pythonPackages, { cwd: workspace, confined, signal }) }
   })
 }
 
@@ -79,13 +94,13 @@ async function baseFolder(owner: string, { roots, resolve }: CopyPlace): Promise
   throw refusal
 }
 
-async function installPython(cwd: string, packages: readonly string[], signal?: AbortSignal): Promise<string> {
-  const venv = join(cwd, '.venv')
+async function installPython(packages: readonly string[], options: InstallOptions & { cwd: string }): Promise<string> {
+  const venv = join(options.cwd, '.venv')
   const python = join(venv, VENV_PYTHON)
-  // This is outside the sandbox, so no stranger's code may run: not the skill's, which Python would import from this
-  // folder or find in a ".venv" that came with it, nor that of a package that isn't a wheel.
-  await installCommand('python3', ['-I', '-m', 'venv', '--clear', venv], { cwd, signal })
+  // Nobody has asked for any stranger's code to run: not the skill's, which Python would import from this folder or
+  // find in a ".venv" that came with it, nor that of a package that isn't a wheel.
+  await installCommand('python3', ['-I', '-m', 'venv', '--clear', venv], options)
   const pip = ['-I', '-m', 'pip', 'install', '--disable-pip-version-check', '--only-binary', ':all:']
-  await installCommand(python, [...pip, ...packages], { cwd, signal })
+  await installCommand(python, [...pip, ...packages], options)
   return python
 }

@@ -20,13 +20,7 @@ import { rewriteSkill } from '../skills/format.ts'
 import { SKILL_FILENAME, type SkillText } from '../skills/types.ts'
 import { askedFor, namesPath, runsHere } from './asked-for.ts'
 import { Candidates } from './candidates.ts'
-import {
-  type CopyOptions,
-  type CopyPlace,
-  type ExecutionCopy,
-  makeExecutionCopy,
-  withPython,
-} from './execution-copy.ts'
+import { type CopiedSkill, type CopyOptions, type CopyPlace, makeExecutionCopy, withPython } from './execution-copy.ts'
 import { importLocal } from './import/local.ts'
 import { Installer, installedFolder, isEdited } from './install/installer.ts'
 import { addressOf, type InspectRequest, inHome, inspect, type Surroundings } from './sources/inspect.ts'
@@ -177,12 +171,12 @@ export class Extensions {
   }
 
   /** `undefined` unless it is a skill that is switched on. An abort doesn't wait for the lock. */
-  prepareSkill(owner: string, id: string, place: CopyPlace, options: CopyOptions): Promise<ExecutionCopy | undefined> {
+  prepareSkill(owner: string, id: string, place: CopyPlace, options: CopyOptions): Promise<CopiedSkill | undefined> {
     const copying = this.#locked(owner, id, async (skill) => {
       options.signal?.throwIfAborted()
       return skill && isEnabledSkill(skill) ? makeExecutionCopy(owner, skill, place) : undefined
     })
-    const ready = copying.then((copy) => copy && withPython(copy, options))
+    const ready = copying.then(async (made) => made && { ...made, copy: await withPython(made.copy, place, options) })
     return abortable(ready, options.signal)
   }
 

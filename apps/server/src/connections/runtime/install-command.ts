@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { basename } from 'node:path'
 import type { Readable } from 'node:stream'
+import type { Program } from '#computer/host/shell.ts'
 import { AppError } from '#core/errors.ts'
 import { redactText } from '#core/log/index.ts'
 import { abortable, settlesWithin } from '#core/util/abort.ts'
@@ -10,12 +11,14 @@ import { endGroup, OWN_GROUP } from '#core/util/process-group.ts'
 import { messageOf, tail } from '#core/util/text.ts'
 import { childEnvironment } from './environment.ts'
 
-interface InstallOptions {
+export interface InstallOptions {
   cwd?: string
   /** Laid over `childEnvironment()`. */
   env?: Record<string, string>
   signal?: AbortSignal
   timeoutMs?: number
+  /** Puts the program into a sandbox. */
+  confined?(program: Program): Promise<Program>
 }
 
 const TIMEOUT_MS = 10 * 60_000
@@ -31,11 +34,12 @@ const MAX_QUOTED_CHARS = 2000
 export async function installCommand(
   command: string,
   args: readonly string[],
-  { cwd, env, signal, timeoutMs = TIMEOUT_MS }: InstallOptions = {},
+  { cwd, env, signal, timeoutMs = TIMEOUT_MS, confined = async (bare) => bare }: InstallOptions = {},
 ): Promise<string> {
   signal?.throwIfAborted()
   const program = basename(command)
-  const child = spawn(command, args, {
+  const started = await confined({ file: command, args: [...args] })
+  const child = spawn(started.file, started.args, {
     cwd,
     env: { ...childEnvironment(), GIT_TERMINAL_PROMPT: '0', ...env },
     stdio: ['ignore', 'pipe', 'pipe'],

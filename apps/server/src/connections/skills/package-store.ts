@@ -6,7 +6,7 @@ import type { ServerConfig } from '#core/config.ts'
 import type { Store } from '#core/db/store.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import type { Sanitize } from '#core/secrets/scrub.ts'
-import type { CopyOptions, ExecutionCopy } from '../extensions/execution-copy.ts'
+import type { CopyOptions, CopyPlace, ExecutionCopy } from '../extensions/execution-copy.ts'
 import type { Extensions } from '../extensions/extensions.ts'
 import { type InstalledExtension, isEnabledSkill } from '../extensions/types.ts'
 import { parseSkill } from './format.ts'
@@ -26,7 +26,7 @@ interface PackageSkillsOptions {
   store: Pick<Store, 'cleanRecord'>
   authored: SkillStore & Pick<FileSkills, 'scrub'>
   extensions: Pick<Extensions, 'list' | 'prepareSkill' | 'editSkill' | 'scrubSkills' | 'remove'>
-  computer: Pick<ComputerService, 'workspace' | 'presentable'> & { provider: { name: string } }
+  computer: Pick<ComputerService, 'workspace' | 'presentable' | 'confined'> & { provider: { name: string } }
   config: Pick<ServerConfig, 'computerEnabled' | 'computerHostRoots'>
 }
 
@@ -70,13 +70,14 @@ export class PackageSkills implements SkillStore {
     if (!skill || !isPackageId(skill.id)) return skill
     if (computer.provider.name !== 'host' || !config.computerEnabled) return { ...skill, executionUnavailable: NO_COPY }
 
-    const place = {
+    const place: CopyPlace = {
       roots: [computer.workspace, ...(config.computerHostRoots ?? [])],
-      resolve: (path: string) => computer.presentable(path),
+      resolve: (path) => computer.presentable(path),
+      confined: (program) => computer.confined(program),
     }
-    const copy = await extensions.prepareSkill(owner, extensionIdOf(skill.id), place, options)
+    const prepared = await extensions.prepareSkill(owner, extensionIdOf(skill.id), place, options)
     // An edit or an update may have come first.
-    return copy && { ...skill, ...parseSkill(await readFile(copy.path, 'utf8')), copy }
+    return prepared && { ...skill, ...parseSkill(prepared.text), copy: prepared.copy }
   }
 
   async save(owner: string, given: SkillText & { id?: string }): Promise<Skill> {

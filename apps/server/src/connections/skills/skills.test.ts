@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { existsSync, lstatSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { Program } from '#computer/host/shell.ts'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { labelledReferenceTo } from '#core/secrets/notation.ts'
 import { credentialReferences } from '#core/secrets/references.ts'
@@ -16,19 +17,25 @@ import { skillsSection, skillTools } from './tools.ts'
 
 async function setUp(provider = 'host') {
   const bench = await testExtensions()
+  const confined = vi.fn(async (program: Program) => program)
   const presentable = async (path: string) =>
     path.startsWith(bench.home) ? path : Promise.reject(new Error('outside'))
   const skills = new PackageSkills({
     store: bench.store,
     authored: new FileSkills(bench.dataDir),
     extensions: bench.extensions,
-    computer: { provider: { name: provider }, workspace: '/elsewhere', presentable },
+    computer: {
+      provider: { name: provider },
+      workspace: '/elsewhere',
+      presentable,
+      confined,
+    },
     config: { computerEnabled: true, computerHostRoots: [bench.home] },
   })
   const tools = skillTools(skills, { owner, signal: new AbortController().signal, before: async () => {} })
   const call = async (name: string, args: object) =>
     Object(await tools.find((tool) => tool.name === name)?.execute(args))
-  return { ...bench, skills, call }
+  return { ...bench, skills, call, confined }
 }
 
 const text = { name: '周报', description: '写周报时', body: '三段' }
@@ -114,20 +121,30 @@ test('a package is only read on a remote computer, and a damaged one is left out
 })
 
 test.skipIf(lacks('python3'))('Python packages go into the copy’s own environment, or the copy goes', async () => {
-  const { call, install, home, extensions } = await setUp()
+  const { call, install, home, extensions, confined } = await setUp()
   vi.stubEnv('HOME', folderWith({ '.pip/pip.conf': '[global]\nno-index = true\n' }))
   onTestFinished(() => void vi.unstubAllEnvs())
-  // Would run outside the sandbox, and here end in a failure.
+  // Would run unasked, and here end in a failure.
   const intruders = { 'venv.py': '1/0', 'pip.py': '1/0', '.venv/bin/python': '' }
   const { id } = await install(folderWith({ 'SKILL.md': skillFile('pdf'), ...intruders }))
   await expect(call('read_skill', { id, pythonPackages: ['--index-url=x'] })).rejects.toThrow('pythonPackages')
   // The one package that needs no index.
   const reading = call('read_skill', { id, pythonPackages: ['pip'] })
-  await vi.waitFor(() => readdirSync(join(home, '墨萤工作区')))
+  const copies = join(home, '墨萤工作区')
+  const environment = await vi.waitFor(() => {
+    const names = readdirSync(copies, { recursive: true, encoding: 'utf8' })
+    return names.find((name) => name.endsWith('.venv/pyvenv.cfg')) ?? expect.fail('Not begun yet')
+  }, 20_000)
+  // As a command of the agent's may do meanwhile.
+  const file = join(copies, environment, '../../SKILL.md')
+  rmSync(file)
+  symlinkSync('/etc/passwd', file)
   // Saving a key waits for this, and the packages may take minutes.
   const scrubbing = extensions.scrubSkills(owner, (text) => text).then(() => 'scrubbed')
   expect(await Promise.race([reading, scrubbing])).toBe('scrubbed')
-  const { pythonExecutable, workspace } = await reading
+  const { pythonExecutable, workspace, body } = await reading
+  expect(body).toBe('步骤')
+  expect(confined.mock.calls.map(([{ file }]) => basename(file))).toEqual(['python3', 'python'])
   expect(String(execFileSync(pythonExecutable, ['-c', 'import sys; print(sys.prefix)']))).toContain(home)
   await expect(call('read_skill', { id, pythonPackages: ['pyyaml'] })).rejects.toThrow('没有成功')
   expect(readdirSync(dirname(workspace))).toHaveLength(1)

@@ -1,11 +1,12 @@
 /** The configuration files of other agent programs. A parser's own message quotes the file, keys included, so none is passed on. */
-import { readFile, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isProtected, keysOf } from '#computer/host/paths.ts'
 import type { Environment } from '#core/env-file.ts'
 import { AppError } from '#core/errors.ts'
 import { isRecord, parseJson } from '#core/util/json.ts'
 import { realOrSame } from '#core/util/paths.ts'
+import { readReal } from '#core/util/real-file.ts'
 
 export interface Machine {
   home: string
@@ -36,7 +37,7 @@ export async function readConfigFile(path: string, machine: Machine): Promise<Co
   const { home, offLimits } = machine
   if (!(await hasContent(path))) return undefined
   const real = await realOrSame(path)
-  const text = isProtected(real, await keysOf(offLimits)) ? '' : await readFile(real, 'utf8')
+  const text = isProtected(real, await keysOf(offLimits)) ? '' : await readReal(real)
   if (!text.trim()) return undefined
   if (path.endsWith('.toml')) {
     // Anybody's file can name a variable. Only the user's own gets its value.

@@ -1,13 +1,14 @@
 /** From a source to what can be installed from it. The source is staged, so that what is installed is what was seen. */
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { unescape as percentDecode } from 'node:querystring'
 import { z } from 'zod'
 import { keysOf, pathKey } from '#computer/host/paths.ts'
 import { AppError } from '#core/errors.ts'
 import { isFolder, isWithin } from '#core/util/paths.ts'
+import { openReal, readReal } from '#core/util/real-file.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { parseSkill } from '../../skills/format.ts'
 import { SKILL_FILENAME } from '../../skills/types.ts'
@@ -107,9 +108,10 @@ async function inspectPath(request: InspectRequest, root: string, surroundings: 
   }
   if (isFile && CONFIG_FILE.test(path)) return inspectConfigFile(path, request.subpath, surroundings)
 
-  if (isFolder(source)) await copyTree(source, root, (_, segments) => isShared(basename(source), segments))
-  else {
-    const text = isFile ? await readFile(path, 'utf8') : ''
+  if (isFolder(source)) {
+    await copyTree(source, root, (_, segments) => isShared(basename(source), segments), openReal)
+  } else {
+    const text = isFile ? await readReal(path) : ''
     if (!parseSkill(text).body) throw new AppError('技能文件没有正文。', 422)
     await stageSkill(text, root)
   }

@@ -19,7 +19,7 @@ export function modelIssue(text: string): ModelIssue | undefined {
 
 /** The account behind the key has run dry. Some providers say so with a 429, as if waiting helped. */
 export function isOutOfCredit(text: string): boolean {
-  return /\b402\b|insufficient.(balance|quota|credit)|credit balance is too low|余额不足|欠费/i.test(text)
+  return /\b402\b|insufficient.(balance|quota|credit)|credit balance|in good standing|余额不足|欠费/i.test(text)
 }
 
 /** The first category that fits: a text often names several. */
@@ -30,7 +30,7 @@ export function modelErrorCategory(text: string): ModelErrorCategory {
   if (/\b50[0234]\b|overloaded|unavailable|模型繁忙/i.test(text)) return 'busy'
   if (/timeout|timed out|超时|太久/i.test(text)) return 'timeout'
   if (issue === 'connection') return 'network'
-  if (/\b(400|422)\b|(bad|invalid).request/is.test(text)) return 'bad_request'
+  if (/\b(400|413|422)\b|(bad|invalid).request/is.test(text)) return 'bad_request'
   return 'unknown'
 }
 

@@ -9,7 +9,7 @@ import { type Usage, usageRecorder } from '#core/usage/usage.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { agentScope } from '../agents/profile.ts'
-import { isTooLong } from '../engine/model-loop/failure.ts'
+import { excessOf } from '../engine/model-loop/failure.ts'
 import type { Complete } from '../engine/model-loop/types.ts'
 import { type ChatMessage, contextLimit, estimateTokens, FOLD_BUDGET, withRecord } from '../messages/types.ts'
 import type { ResolvedModel } from '../models/profile.ts'
@@ -187,7 +187,7 @@ export class FoldingHistory {
           onUsage: usageRecorder(usage, run, 'summary usage'),
         })
       } catch (error) {
-        if (!isTooLong(error) || refusals === MAX_REFUSALS) throw error
+        if (!excessOf(error) || refusals === MAX_REFUSALS) throw error
         return ask(newest(lines, estimateTokens(lines) / 2), refusals + 1)
       }
     }

@@ -12,8 +12,12 @@ interface Item {
 
 /** Of a list of messages or events, only the last one that holds pictures keeps them. */
 export function withNewestPictures<T extends Item>(list: readonly T[]): T[] {
-  const newest = list.findLastIndex((item) => partsOf(item)?.some(isPicture))
+  const newest = list.findLastIndex(holdsPictures)
   return list.map((item, index) => (index < newest ? withoutPictures(item) : item))
+}
+
+export function holdsPictures(item: Item): boolean {
+  return partsOf(item)?.some(isPicture) === true
 }
 
 /** An item without pictures is returned itself. A result kept as JSON text becomes plain text. */

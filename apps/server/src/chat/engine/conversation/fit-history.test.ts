@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { modelTurn, tool } from '../../../../test/model-turn.ts'
+import { modelTurn, PICTURE, tool } from '../../../../test/model-turn.ts'
 import { scriptedProvider } from '../../../../test/provider.ts'
 import { defaultAgentProfile } from '../../agents/profile.ts'
 import { FoldingHistory, type Summary } from '../../history/compress.ts'
@@ -8,13 +8,16 @@ import { complete } from '../model-loop/index.ts'
 import { fitHistory } from './fit-history.ts'
 import { turnOf } from './turn.ts'
 
+const TOO_LONG = { status: 400, message: "This model's maximum context length is 8192 tokens." }
+const TOO_LARGE = { status: 413, message: 'Request Entity Too Large' }
+
 /** A model whose real window is far smaller than its profile says. */
-async function smallModel(longest: number) {
+async function smallModel(longest: number, { error = TOO_LONG, fixedTokens = 100 } = {}) {
   let refusals = 0
   const provider = await scriptedProvider(({ body }) => {
     if (JSON.stringify(body.messages).length <= longest) return body.stream ? 'Hello' : '摘要'
     if (body.stream) refusals++
-    return { error: { status: 400, message: "This model's maximum context length is 8192 tokens." } }
+    return { error }
   })
   const saved: Summary[] = []
   const history = new FoldingHistory({
@@ -33,11 +36,12 @@ async function smallModel(longest: number) {
     const chat = provider.model()
     const input = { threadId: 't', runId: 'r', messages, tools: [], context: [], state: {}, forwardedProps: {} }
     const who = turnOf('me', defaultAgentProfile(), input, new AbortController().signal)
-    const { messages: opening, ...folding } = await fitHistory(history, who, messages, { chat, fixedTokens: 100 })
+    const { messages: opening, ...folding } = await fitHistory(history, who, messages, { chat, fixedTokens })
     const { failure } = await modelTurn({ model: chat, tools: [tool('look')], ...folding }, { messages: opening })
     return { failure, refusals }
   }
-  return { turn, saved, [Symbol.asyncDispose]: provider.close }
+  const shown = () => provider.requests.at(-1)?.body.messages.filter(({ role }) => role === 'user') ?? []
+  return { turn, saved, shown, [Symbol.asyncDispose]: provider.close }
 }
 
 const said = (count: number, length: number): ChatMessage[] =>
@@ -60,4 +64,22 @@ test('a message that is too long by itself fails its turn, and not the next', as
   const huge = said(1, 40_000)
   expect(await model.turn(huge.slice(0, 1))).toMatchObject({ failure: { category: 'bad_request' }, refusals: 1 })
   expect(await model.turn([...huge, { id: 'new', role: 'user', content: 'Hello' }])).toEqual({ refusals: 1 })
+})
+
+test('beside a long prompt, the newest turns still find room', async () => {
+  await using model = await smallModel(30_000, { fixedTokens: 15_000 })
+  const hello: ChatMessage = { id: 'new', role: 'user', content: 'Are you there?' }
+  await model.turn([...said(35, 1000), hello])
+  expect(await model.turn([...said(35, 1000), hello])).toEqual({ refusals: 0 })
+  expect(model.shown().length).toBeGreaterThan(5)
+})
+
+test('photos that are too large together give way one after the other, and no other thread has to be shorter', async () => {
+  await using model = await smallModel(50_000, { error: TOO_LARGE })
+  const image = { ...PICTURE, source: { ...PICTURE.source, value: 'A'.repeat(20_000) } }
+  const photos = ['a', 'b', 'c'].map((id): ChatMessage => ({ id, role: 'user', content: [image] }))
+  expect(await model.turn(photos)).toEqual({ refusals: 1 })
+  expect(model.shown().map(({ content }) => JSON.stringify(content).includes('AAAA'))).toEqual([false, false, true])
+  expect(await model.turn(said(30, 1000))).toEqual({ refusals: 0 })
+  expect(model.shown()).toHaveLength(30)
 })

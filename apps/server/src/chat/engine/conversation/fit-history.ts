@@ -1,8 +1,10 @@
 /** Makes a thread's history fit into what the model's window has left beside the prompt and the tools. */
 
 import { isRecord } from '#core/util/json.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type FoldingHistory, type FoldRequest, unfolded } from '../../history/compress.ts'
 import { providerHistoryTokens } from '../../history/measure.ts'
+import { holdsPictures, withoutPictures } from '../../history/pictures.ts'
 import { type ChatMessage, estimateTokens } from '../../messages/types.ts'
 import { isQuiet } from '../model-history.ts'
 import type { LoopOptions } from '../model-loop/index.ts'
@@ -33,31 +35,44 @@ export async function fitHistory(
     history.prepare({ ...request, messages, brief: isQuiet(messages) }),
   )
   let state = unfolded()
+  /** How many messages may bring their pictures, once the provider has found all of them too large. */
+  let pictures: number | undefined
   let sent: ChatMessage[] = []
   async function foldTurn(current: ChatMessage[]): Promise<ChatMessage[]> {
     sent = current
     const fold = await history.foldInTurn(request, current, state)
     state = fold?.state ?? state
     sent = fold?.messages ?? current
+    if (pictures !== undefined) sent = withPicturesInLast(pictures, sent)
     return sent
   }
   return {
     messages: prepared.messages,
     foldTurn,
-    async foldRefused(current) {
+    async foldRefused(current, excess) {
       const refused = providerHistoryTokens(sent)
-      const half = Math.floor((fixedTokens + refused) / 2)
-      request = { ...request, window: half }
+      const withPictures = sent.filter(holdsPictures).length
+      if (excess === 'bytes' && withPictures > 0) pictures = Math.floor(withPictures / 2)
+      // The next fold leaves well below half of that.
+      else request = { ...request, window: fixedTokens + refused }
       const shorter = await foldTurn(current)
       if (providerHistoryTokens(shorter) >= refused) return undefined
       return {
         messages: shorter,
         accepted() {
-          knownWindows.set(modelKey, half)
+          if (request.window) knownWindows.set(modelKey, request.window)
         },
       }
     },
   }
+}
+
+function withPicturesInLast(count: number, messages: ChatMessage[]): ChatMessage[] {
+  const holders = messages.filter(holdsPictures)
+  const thinned = new Set(holders.slice(0, Math.max(0, holders.length - count)))
+  return messages.map((message) =>
+    thinned.has(message) ? withoutPictures(message, zhCN.models.imageRefused) : message,
+  )
 }
 
 interface OfferedTool {

@@ -48,6 +48,8 @@ test.each<[string, Answer, RegExp]>([
 
 test.each<[string, Answer, string]>([
   ['thoughts in front of the answer', { text: '<think>{no}</think>\n\n{"yes":1}' }, '{"yes":1}'],
+  ['thoughts whose beginning stood in the prompt', { text: '{no}\n</think>\n{"yes":1}' }, '{"yes":1}'],
+  ['words about thoughts', { text: 'Write <think>so</think>' }, 'Write <think>so</think>'],
   ['thoughts without an end', { text: '<think>不发', finishReason: 'length' }, ''],
   ['an answer that was cut', { text: 'Half', finishReason: 'length' }, 'Half'],
 ])('makes do with %s', async (_, answer, text) => {

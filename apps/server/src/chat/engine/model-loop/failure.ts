@@ -20,10 +20,11 @@ export function modelFailure(error: unknown): RunError {
   return new RunError(message, modelErrorCode(category), category)
 }
 
-/** Whether the provider refused a call because it can't take as much. */
-export function isTooLong(error: unknown): boolean {
+/** What a provider has found too many of, when it refused a call for its size. */
+export function excessOf(error: unknown): 'tokens' | 'bytes' | undefined {
   const { message } = modelFailure(error)
-  return /^413\b|^400\b.*(context|token|too long|input length|过长)|context_length_exceeded/is.test(message)
+  if (/^4(00|13)\b.*(context|token|too long|input length|过长)|context_length_exceeded/is.test(message)) return 'tokens'
+  return /^413\b/.test(message) ? 'bytes' : undefined
 }
 
 /** Puts in front what the category is read from, since providers leave it out of their words. */

@@ -1,10 +1,10 @@
 /** Our estimate of what a model takes can be far too high. Then it is the provider who says that something has to go. */
 import { backgroundFailure } from '#core/log/index.ts'
 import type { ChatMessage } from '../../messages/types.ts'
-import { isTooLong } from './failure.ts'
+import { excessOf } from './failure.ts'
 import type { LoopOptions } from './types.ts'
 
-/** Each one halves what is sent, mostly at the cost of a summary. */
+/** Each one leaves out more than half of what was sent, mostly at the cost of a summary. */
 const MAX_REFUSALS = 3
 
 /** Asks with as much of `messages` as the provider takes. */
@@ -20,7 +20,8 @@ export async function askFitting<Answer>(
       fitting.accepted()
       return answer
     } catch (error) {
-      const shorter = isTooLong(error) && refusals < MAX_REFUSALS && (await orUnfolded(foldRefused?.(messages)))
+      const excess = refusals < MAX_REFUSALS && excessOf(error)
+      const shorter = excess && (await orUnfolded(foldRefused?.(messages, excess)))
       if (!shorter) throw error
       fitting = shorter
     }

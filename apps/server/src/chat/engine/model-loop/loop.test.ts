@@ -241,11 +241,14 @@ describe('steps', () => {
     expect(resultsOf(events)).toHaveLength(3)
   })
 
-  const brokenCall: Answer = { toolCalls: [{ name: 'look', args: '{"path": "a"' }] }
-  test('a model that makes the same calls in vain ten times in a row is stopped as at the limit', async () => {
-    const script = [brokenCall, look, ...Array(10).fill(brokenCall), 'I gave up']
-    await using provider = await scriptedProvider(script)
-    const tools = [tool('look', () => ({ status: 'running' }))]
+  test('a model that makes the same calls in vain again and again is stopped as at the limit', async () => {
+    const inVain = (time: number): Answer[] => [
+      { toolCalls: [{ name: 'look', args: `{"words": "${time}"` }] },
+      { toolCalls: [{ name: 'run', args: { command: 'rm', operationId: `${time}` } }] },
+    ]
+    const script = [...inVain(0), look, ...Array.from({ length: 10 }, (_, time) => inVain(time)).flat()]
+    await using provider = await scriptedProvider([...script.slice(0, -1), 'I gave up'])
+    const tools = [tool('look', () => ({ status: 'running' })), tool('run', () => ({ error: 'Not allowed' }))]
     const options = { model: provider.model(), tools, maxSteps: 100, stepLimitNote: 'limit' }
     expect((await modelTurn(options)).failure).toMatchObject({ message: 'limit', code: 'OV-MODEL-STEP_LIMIT' })
     expect(provider.requests).toHaveLength(script.length)

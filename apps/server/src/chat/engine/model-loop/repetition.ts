@@ -1,21 +1,32 @@
 import { isRecord, parseJson } from '#core/util/json.ts'
 import type { ChatMessage, ToolCall } from '../../messages/types.ts'
+import { parseArguments } from './prompt.ts'
 
-const MAX_IN_A_ROW = 10
+const MAX_FAILURES = 10
 
 /** Notices a model that goes in circles. Only errors count: to ask again how far a command has got is no fault. */
 export class Repetition {
-  #last = ''
-  #times = 0
+  /** How often each step has failed since something last went well. */
+  readonly #failures = new Map<string, number>()
 
-  /** Whether these calls have now met the same errors in ten steps in a row. */
+  /** Whether these calls have now met the same errors ten times, with nothing but failures between. */
   isEndless(calls: readonly ToolCall[], results: readonly ChatMessage[]): boolean {
     const errors = results.map(({ content }) => content).filter(isError)
-    const step = errors.length > 0 ? JSON.stringify([calls.map((call) => call.function), errors]) : ''
-    this.#times = step && step === this.#last ? this.#times + 1 : 1
-    this.#last = step
-    return this.#times === MAX_IN_A_ROW
+    if (errors.length === 0) {
+      this.#failures.clear()
+      return false
+    }
+    const step = JSON.stringify([calls.map(whatIsAsked), errors])
+    const times = (this.#failures.get(step) ?? 0) + 1
+    this.#failures.set(step, times)
+    return times === MAX_FAILURES
   }
+}
+
+/** Each command is given an id of its own, and arguments that are no JSON can be broken in ever new ways. */
+function whatIsAsked({ function: { name, arguments: text } }: ToolCall): unknown[] {
+  const args = parseArguments(text)
+  return [name, isRecord(args) ? { ...args, operationId: undefined } : args]
 }
 
 function isError(content: ChatMessage['content']): boolean {

@@ -24,10 +24,13 @@ export interface LoopOptions {
   /** May shorten what one call sends. When it fails, the messages go out as they are. */
   foldTurn?(messages: ChatMessage[]): Promise<ChatMessage[] | undefined>
   /**
-   * The same after the provider has refused a call as too long. Nothing when there is no more to leave out. `accepted` is
-   * called once the provider has taken it.
+   * The same after the provider has refused a call for its size. Nothing when there is no more to leave out. `accepted`
+   * is called once the provider has taken it.
    */
-  foldRefused?(messages: ChatMessage[]): Promise<{ messages: ChatMessage[]; accepted(): void } | undefined>
+  foldRefused?(
+    messages: ChatMessage[],
+    excess: 'tokens' | 'bytes',
+  ): Promise<{ messages: ChatMessage[]; accepted(): void } | undefined>
   /**
    * A call that fails in a way that may pass is made again after each of these waits. Then the events of an answer come
    * only once it has ended, so that nobody hears one that was given up.

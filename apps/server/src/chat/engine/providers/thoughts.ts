@@ -4,11 +4,14 @@ import type { LanguageModelV4StreamPart } from '@ai-sdk/provider'
 const OPENING = '<think>'
 const CLOSING = '</think>'
 
-/** The answer alone. Thoughts without their end are all that there is, and leave nothing. */
+/**
+ * The answer alone. Thoughts without their end are all that there is, and leave nothing. Those without their beginning
+ * come from a server that has put it into the prompt.
+ */
 export function withoutThoughts(text: string): string {
-  if (!text.trimStart().startsWith(OPENING)) return text
-  const end = text.indexOf(CLOSING)
-  return end < 0 ? '' : text.slice(end + CLOSING.length).trimStart()
+  const [opening, closing] = [text.trimStart().startsWith(OPENING), text.indexOf(CLOSING)]
+  if (!opening && (closing < 0 || text.includes(OPENING))) return text
+  return closing < 0 ? '' : text.slice(closing + CLOSING.length).trimStart()
 }
 
 /** Hands the thoughts on as reasoning. Tags may come in pieces. */

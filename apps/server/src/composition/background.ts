@@ -101,8 +101,10 @@ function reporting(
   later: Later,
 ): Reporting {
   const notifier = new Notifier(notify)
+  // What a result turn had sent when it was cut off is told once that has been resumed.
+  const untold = runner.unfinishedTurns().flatMap(({ sent = [] }) => sent.map(({ messageId }) => messageId))
   threads.lastMessageIds().then(
-    (lastMessages) => notifier.seedBaseline(lastMessages),
+    (lastMessages) => notifier.seedBaseline(lastMessages.filter(({ messageId }) => !untold.includes(messageId))),
     (error) => backgroundFailure('notification baseline', error),
   )
   const proactive = new Proactive({

@@ -92,7 +92,7 @@ test('results wait until their thread is idle, and are told once across a kill',
 
   user = await startAt('06-10T22:40')
   await (await user.events()).sees('proactive.message', { threadId: 't' })
-  await eventually(() => expect(user.log).toContain('host notification'))
+  await eventually(() => expect(notified(user)).toBe(1))
 
   // The next result shows that the queue has had its passes since.
   const { id: agentId } = await user.call<AgentProfile>('POST', '/agents', { name: '小研' })

@@ -110,7 +110,8 @@ function isDue(state: FeedState, kind: RunKind): boolean {
   const [since, waitMs] = state[`${kind}Error`]
     ? [state[`${kind}TriedAt`] ?? succeededAt, RETRY_AFTER_MS]
     : [succeededAt, RENEW_AFTER_MS]
-  return !state[`${kind}Running`] && (!since || Date.now() - Date.parse(since) > waitMs)
+  // The last run lies ahead once a clock that was wrong has been corrected.
+  return !state[`${kind}Running`] && (!since || Math.abs(Date.now() - Date.parse(since)) > waitMs)
 }
 
 function keyOf(owner: string, kind: RunKind): string {

@@ -71,7 +71,8 @@ export class Ideas {
 
   /** For maintenance. A failure is notified. */
   async refreshIfDue(owner: string, { lastIdeasAt }: Identity): Promise<void> {
-    if (lastIdeasAt && Date.now() - Date.parse(lastIdeasAt) <= REFRESH_EVERY_MS) return
+    // It lies ahead once a clock that was wrong has been corrected.
+    if (lastIdeasAt && Math.abs(Date.now() - Date.parse(lastIdeasAt)) <= REFRESH_EVERY_MS) return
     await this.refresh(owner).catch(() => this.#notifySourceError(owner, 'source-error'))
   }
 

@@ -50,6 +50,7 @@ test('runs what is due, and nothing else', async () => {
     'due: expired': { status: 'waiting_approval', actionId: overdue.id },
     'due: queued': {},
     'due: scheduled': { status: 'scheduled', nextRunAt: PAST },
+    'due: scheduled by a clock that was ahead': { status: 'scheduled', nextRunAt: FUTURE, updatedAt: FUTURE },
     'due: stalled': { status: 'running', leaseId: 'old', leaseUntil: PAST },
     held: { status: 'running', leaseId: 'other', leaseUntil: FUTURE },
     later: { status: 'scheduled', nextRunAt: FUTURE },

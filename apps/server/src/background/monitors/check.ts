@@ -158,7 +158,8 @@ async function backOff(
   const failures = (state.failures ?? 0) + 1
   const failureStreak = (state.failureStreak ?? 0) + (failures === 1 ? 1 : 0)
   const unreachable = cause instanceof AppError && cause.status === 503
-  const pauses = failures >= MAX_FAILURES && !unreachable
+  const outages = (failures === 1 ? 0 : (state.outages ?? 0)) + (unreachable ? 1 : 0)
+  const pauses = failures - outages >= MAX_FAILURES
   const error = cause instanceof Error ? redactText(cause.message) : texts.checkFailed
   const nextCheckAt = inMinutes(Math.min(MAX_RETRY_MINUTES, 2 ** failures))
 
@@ -174,7 +175,7 @@ async function backOff(
     status: pauses ? 'paused' : 'scheduled',
     error,
     nextRunAt: nextCheckAt,
-    state: { ...state, failures, resumingMonitor: false, failureStreak, notice },
+    state: { ...state, failures, outages, resumingMonitor: false, failureStreak, notice },
   }
 }
 

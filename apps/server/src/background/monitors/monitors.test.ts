@@ -91,8 +91,12 @@ test('failing checks come later each time, until the monitor pauses; resuming be
 
 test('a monitor waits for a browser worker that can’t be reached', async () => {
   const { bench, check, monitor, alerts } = await watching({ url: 'https://shop.example/' })
-  vi.spyOn(bench.browser, 'observe').mockRejectedValue(new AppError('没有浏览器服务', 503))
+  const observe = vi.spyOn(bench.browser, 'observe')
+  observe.mockRejectedValueOnce(new Error('page down')).mockRejectedValue(new AppError('没有浏览器服务', 503))
   for (let count = 0; count < 7; count++) await check()
+  observe.mockRejectedValueOnce(new Error('page down'))
+  await check()
+  await check()
   expect(await monitor()).toMatchObject({ status: 'active', error: '没有浏览器服务' })
   expect(await alerts()).toHaveLength(1)
 })

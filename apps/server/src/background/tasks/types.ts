@@ -106,6 +106,8 @@ interface MonitorState {
   /** Failed checks in a row, and how many such rows there have been. */
   failures?: number
   failureStreak?: number
+  /** How many of the failed checks met no browser worker. */
+  outages?: number
   /** What the last check has to tell. Notify it before replacing it. */
   notice?: TaskNotice | null
 }

@@ -36,6 +36,7 @@ interface OverviewOptions {
 /** Of what there is more of every day, and nobody reads to its end. */
 const MAX_LISTED = 500
 const MAX_DONE = 20
+const MAX_IDEAS = 20
 
 export class Overview {
   readonly #options: OverviewOptions
@@ -78,7 +79,14 @@ export class Overview {
   async report(owner: string, agentId: string) {
     const { goals, monitors, ideas, tasks, ...rest } = await this.snapshot(owner, agentId)
     const [finished = [], open = []] = [true, false].map((done) => tasks.filter((task) => isFinished(task) === done))
-    return { goals, monitors, ideas, tasks: [...open, ...finished.slice(0, MAX_DONE)], ...rest }
+    // Some come every day. Those that were decided on are tasks by now, or unwanted.
+    const undecided = ideas.filter(({ status }) => status === 'new').slice(0, MAX_IDEAS)
+    // One task's calls alone could fill the view.
+    const shown = [...open, ...finished.slice(0, MAX_DONE)].map((task) => ({
+      ...task,
+      state: { ...task.state, calls: undefined },
+    }))
+    return { goals, monitors, ideas: undecided, tasks: shown, ...rest }
   }
 
   /** Those that are open, and the latest of the others. Last changed first. */

@@ -56,8 +56,8 @@ export async function createServer({
   return createApp(db, config, config.mode === 'sample' ? hostForAnybody(host) : host)
 }
 
-/** Whoever signs in to a sample workspace gets neither the user's keychain nor their screen and browser. */
-function hostForAnybody({ keychain, desktop, ...others }: HostOptions): HostOptions {
+/** Whoever signs in to a sample workspace gets none of the user's keychain, screen, browser and speech server. */
+function hostForAnybody({ keychain, desktop, voice, ...others }: HostOptions): HostOptions {
   return { ...others, desktop: Object.assign(new NullDesktop(), { close: async () => desktop?.close() }) }
 }
 

@@ -62,7 +62,7 @@ test.for(HOSTS)('under $host only the access key signs in, until its session is 
 })
 
 test.skipIf(lacks('unshare'))(
-  'whoever signs in to a sample workspace can start nothing, spend no key, and not come back to the live one',
+  'whoever signs in to a sample workspace can start and write nothing, spend no key, and not come back to the live one',
   SCENARIO,
   async () => {
     const { home, at } = macHome()
@@ -81,6 +81,7 @@ test.skipIf(lacks('unshare'))(
       ['POST', '/extensions/inspect', { source: home }],
       ['POST', '/codex/login', {}],
       ['PUT', '/models', models],
+      ['POST', '/export', { path: at('backup.zip') }],
     ] as const) {
       await expect(sample.call(method, path, body), path).rejects.toThrow(/ answered (403|503)/)
     }

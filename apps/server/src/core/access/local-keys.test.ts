@@ -32,6 +32,11 @@ test.each([
   expect(readdirSync(config.dataDir)).toEqual([])
 })
 
+test('a sample workspace, where anybody may sign in, never starts in a live folder', async () => {
+  const { dataDir } = await localKeys(testConfig())
+  await expect(localKeys(testConfig({ mode: 'sample', dataDir }))).rejects.toThrow(dataDir)
+})
+
 test.each([
   [keyFiles.access, 'k'.repeat(23)],
   [keyFiles.encryption, ''],

@@ -1,5 +1,6 @@
 /** The server's three keys. Each is made at the first start and kept as a file in the data folder. */
 import { randomBytes } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { chmod, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isBase64Key, KEY_BYTES } from '@assistant/integrations/vault'
@@ -16,12 +17,19 @@ export const keyFiles = {
 
 /**
  * In live mode, the configuration with its access and encryption keys, from the files where the environment gave
- * none. A sample workspace, where anybody may sign in, keeps no secrets. An unusable key stops the start, and the message names where it came from: whoever deletes a sound key
- * file loses every saved secret.
+ * none. An unusable key stops the start, and the message names where it came from: whoever deletes a sound key file
+ * loses every saved secret.
+ *
+ * A sample workspace, where anybody may sign in, keeps no secrets. It doesn't start where the user has worked: others
+ * would read that, and could have the saved keys sent to them once the server is live again.
  */
 export async function localKeys(config: ServerConfig): Promise<ServerConfig> {
-  if (config.mode === 'sample') return { ...config, encryptionKey: undefined }
   const texts = zhCN.localKeys
+  if (config.mode === 'sample') {
+    const isLive = [keyFiles.access, keyFiles.encryption].some((name) => existsSync(join(config.dataDir, name)))
+    if (isLive) throw new Error(texts.sampleInLiveFolder(config.dataDir))
+    return { ...config, encryptionKey: undefined }
+  }
   await mkdir(config.dataDir, { recursive: true, mode: 0o700 })
   await restrict(config.dataDir, 0o700)
 

@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { mkdir, open, readdir, readFile, stat, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { Readable } from 'node:stream'
@@ -41,7 +42,7 @@ it('restores a working data folder as a new one', async () => {
   onTestFinished(() => store.close())
   await store.put('ada', 'tasks', { id: 't1', title: '订票' })
 
-  const { call } = mountRoutes('/api', exportRoutes({ config: { dataDir }, store }))
+  const { call } = mountRoutes('/api', exportRoutes({ config: { dataDir, mode: 'live' }, store }))
   const { body } = await call('POST', '/api/export', { path: archive })
   const directory = join(outside, 'new', 'data')
   const restored = await importData(archive, directory)
@@ -127,9 +128,11 @@ describe('exportData', () => {
     expect(await readDirectory(archive)).toHaveLength(2)
   })
 
-  it('deletes an archive that it could not finish', async () => {
+  it('shows no archive before it is whole, and deletes what it could not finish', async () => {
     const { dataDir, outside, archive } = await dataFolder({ file: 'content' })
-    const finish = vi.spyOn(ZipWriter.prototype, 'finish').mockRejectedValue(new Error('disk full'))
+    const finish = vi.spyOn(ZipWriter.prototype, 'finish').mockImplementation(async () => {
+      throw new Error(existsSync(archive) ? 'too early' : 'disk full')
+    })
     onTestFinished(() => finish.mockRestore())
 
     await expect(exportData({ dataDir }, externalDatabase, archive)).rejects.toThrow('disk full')

@@ -1,5 +1,6 @@
 /** Refusals of the data export. */
 export const exportData = {
+  notForSamples: '演示模式下谁都能登录，所以不能把数据导出到这台电脑上。',
   badPath: '导出位置要写完整路径，并以 .zip 结尾。',
   noFolder: '导出位置所在的文件夹不存在。',
   insideData: '不能导出到墨萤自己的数据文件夹里，请换一个位置。',

@@ -52,6 +52,19 @@ test('waits only once for a system that is asking the user', async () => {
   expect(await keychain?.get('name')).toBe('value')
 })
 
+test('a refusal is not asked for twice in a row, and ends when the value is saved anew', async () => {
+  const decryptStringAsync = vi.fn(() => Promise.reject(new Error('denied')))
+  const { dir, keychain } = open({ decryptStringAsync })
+  mkdirSync(dir)
+  writeFileSync(join(dir, `${sha256Hex('name')}.bin`), '')
+  for (let time = 0; time < 3; time++) await expect(keychain?.get('name')).rejects.toThrow('denied')
+  expect(decryptStringAsync).toHaveBeenCalledOnce()
+
+  await keychain?.set('name', 'new')
+  await expect(keychain?.get('name')).rejects.toThrow('denied')
+  expect(decryptStringAsync).toHaveBeenCalledTimes(2)
+})
+
 test.for<SecureStorage>([{ decryptStringAsync: undefined }, { getSelectedStorageBackend: () => 'basic_text' }])(
   'stays off with %o',
   (changes) => {

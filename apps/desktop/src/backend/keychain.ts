@@ -32,12 +32,25 @@ export function openKeychain({ dir, safeStorage, timeoutMs = KEYCHAIN_TIMEOUT_MS
   }
 
   const fileOf = (name: string) => join(dir, `${sha256Hex(name)}.bin`)
-  /** Those under way. Whoever joins one waits no longer than the first: the user may be away. */
+  /**
+   * Those under way, and those that were refused a moment ago: the system may ask the user each time. Whoever joins one
+   * waits no longer than the first, since the user may be away.
+   */
   const reads = new Map<string, { value: Promise<string | undefined>; deadline: number }>()
 
-  const read = async (name: string) => {
+  const decrypted = async (name: string) => {
     const ciphertext = await unlessMissing(readFile(fileOf(name)))
     return ciphertext && (await decrypt(ciphertext)).result
+  }
+
+  function read(name: string) {
+    const earlier = reads.get(name)
+    if (earlier) return earlier
+    const reading = { value: decrypted(name), deadline: Date.now() + timeoutMs }
+    const forget = () => reads.delete(name)
+    reading.value.then(forget, () => setTimeout(forget, timeoutMs).unref())
+    reads.set(name, reading)
+    return reading
   }
 
   async function attempt<T>(action: string, operation: () => Promise<T>, patience = timeoutMs): Promise<T> {
@@ -53,12 +66,8 @@ export function openKeychain({ dir, safeStorage, timeoutMs = KEYCHAIN_TIMEOUT_MS
   return {
     keychain: {
       get(name) {
-        const running = reads.get(name) ?? {
-          value: read(name).finally(() => reads.delete(name)),
-          deadline: Date.now() + timeoutMs,
-        }
-        reads.set(name, running)
-        return attempt('读取', () => running.value, Math.max(running.deadline - Date.now(), 0))
+        const { value, deadline } = read(name)
+        return attempt('读取', () => value, Math.max(deadline - Date.now(), 0))
       },
       set: (name, value) =>
         attempt('保存', async () => {

@@ -32,7 +32,7 @@ export async function buildCore(
   const credentials = credentialReferences(secrets)
   // The thread runner passes all that it streams and stores through this redactor too.
   store.setRecordRedactor((owner, value) => credentials.sanitize(owner, value))
-  await credentials.load(DEFAULT_OWNER)
+  await credentials.hydrate(DEFAULT_OWNER)
 
   return { config, store, auth, files, secrets, credentials, events: new MemoryEventBus(), usage: new Usage(store) }
 }

@@ -63,7 +63,7 @@ export class SettingsModelResolver implements ModelResolver {
   async resolve(owner: string, role: ModelRole, overrideId?: string): Promise<ResolvedModel> {
     const model = await this.#withAccess(owner, profileFor(await this.settings(owner), role, overrideId))
     const references = credentialReferences(this.#options.secrets)
-    await references.load(owner)
+    await references.hydrate(owner)
     return { ...model, redactCredentials: (value) => references.sanitize(owner, value) }
   }
 

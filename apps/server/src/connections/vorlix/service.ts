@@ -110,7 +110,7 @@ export class Vorlix implements ModelResolver {
     const apiKey = await this.#key(owner, connection)
     if (!apiKey) throw new AppError('鹭桥授权不可用，请到「模型设置 → 鹭桥」重新连接，或切回自己配 Key。', 503)
     const references = credentialReferences(secrets)
-    await references.load(owner)
+    await references.hydrate(owner)
     return {
       profile: this.#profile,
       apiKey,

@@ -7,7 +7,7 @@ import { labelledReferenceTo, REFERENCE } from './notation.ts'
 const STRUCTURAL_MEMBER = /^(?:id|role|kind|type|status)$|(?:Id|At)$/
 
 /** Such as the password "postgres": ordinary texts hold it too. */
-const PLAIN_WORD = /^(?:\p{Ll}{1,15}|\p{Lu}{1,15})$/u
+const PLAIN_WORD = /^(?:\p{L}\p{Ll}{0,14}|\p{Lu}{1,15})$/u
 
 type Replace = (text: string) => string
 

@@ -28,7 +28,9 @@ describe('sanitize', () => {
     ['nothing inside a reference', ref('X_tok-12345'), ref('X_tok-12345')],
     ['no short value', 'the default user', 'the default user'],
     ['no plain word', '我的博客讲 postgres 调优', '我的博客讲 postgres 调优'],
+    ['nor one in capitals', '从 Postgres 到 POSTGRESQL', '从 Postgres 到 POSTGRESQL'],
     ['a long one', 'correcthorsebattery', saved('MCP_PHRASE')],
+    ['letters that are no word', 'kTzQwErPlMnB', saved('MCP_LETTERS')],
     ["no secret that isn't a service's", 'a-model-key-1', 'a-model-key-1'],
   ])('replaces %s', async (_, text, expected) => {
     const references = await knowing({
@@ -37,6 +39,9 @@ describe('sanitize', () => {
       MCP_P: password,
       MCP_TINY: 'default',
       MCP_DB_PASSWORD: 'postgres',
+      MCP_DB2_PASSWORD: 'Postgres',
+      MCP_DB3_PASSWORD: 'POSTGRESQL',
+      MCP_LETTERS: 'kTzQwErPlMnB',
       MCP_PHRASE: 'correcthorsebattery',
       openai: 'a-model-key-1',
     })
@@ -73,7 +78,7 @@ describe('hydrate', () => {
     expect(redactText('saved-after-start')).toBe('[redacted]')
   })
 
-  test('only work that needs a lost credential fails, until it is entered again', async () => {
+  test('only work that needs a lost credential fails, and none is saved over it', async () => {
     const { lines } = captureLog()
     const { store, secrets, restarted } = await emptySecrets()
     await secrets.set('ann', 'MCP_MAPS_TOKEN', 'readable-value')
@@ -81,18 +86,19 @@ describe('hydrate', () => {
     const { references } = restarted()
     const server = (name: string) => ({ url: 'https://h/', headers: { Authorization: ref(name) } })
 
-    await references.load('ann')
+    expect(await references.hydrate('ann')).toEqual(['MCP_WIKI_TOKEN'])
     expect(references.sanitize('ann', 'readable-value')).toBe(saved('MCP_MAPS_TOKEN'))
     expect(lines()).toMatchObject([{ level: 'warn', names: ['MCP_WIKI_TOKEN'] }])
-    await expect(references.hydrate('ann')).rejects.toThrow('Invalid encrypted secret')
     expect(await references.expand('ann', server('MCP_MAPS_TOKEN'))).toEqual({
       url: 'https://h/',
       headers: { Authorization: 'readable-value' },
     })
     await expect(references.expand('ann', server('MCP_WIKI_TOKEN'))).rejects.toThrow('请重新填写：MCP_WIKI_TOKEN')
 
-    expect(await references.protectValue('ann', 'entered-again', 'token', 'wiki')).toBe(ref('MCP_WIKI_TOKEN'))
-    await expect(references.hydrate('ann')).resolves.toBeUndefined()
+    const another = await references.protectValue('ann', 'of another wiki', 'token', 'wiki')
+    expect(another).toMatch(/^\$\{MCP_WIKI_TOKEN_[0-9A-F]{8}\}$/)
+    await secrets.set('ann', 'MCP_WIKI_TOKEN', 'entered-again')
+    expect(await restarted().references.hydrate('ann')).toEqual([])
   })
 
   test('a keychain that waits for its user is asked for all at once, and holds up only the first', async () => {
@@ -112,11 +118,11 @@ describe('hydrate', () => {
     for (const name of ['MCP_A', 'MCP_B', 'MCP_C']) await earlier.set('ann', name, `the value of ${name}`)
 
     const references = credentialReferences(new Secrets({ store, keychain }))
-    const loading = references.load('ann')
+    const loading = references.hydrate('ann')
     await expect.poll(() => waiting.length).toBe(3)
     for (const { reject } of waiting.splice(0)) reject(new Error('no answer'))
     await loading
-    await references.load('ann')
+    await references.hydrate('ann')
     await expect.poll(() => waiting.length).toBe(3)
     for (const { resolve } of waiting) resolve('heard at last')
     await expect.poll(() => references.sanitize('ann', 'heard at last')).toMatch(/MCP_/)

@@ -46,8 +46,8 @@ class CredentialReferences {
 
   readonly #secrets: Secrets
   readonly #values = new Map<string, KnownValues>()
-  /** By owner, once they are loaded: the names of those that couldn't be read, with the reason. */
-  readonly #unreadable = new Map<string, Map<string, unknown>>()
+  /** By owner, once they are loaded: the names of those that couldn't be read. */
+  readonly #unreadable = new Map<string, Set<string>>()
   readonly #reading = new SingleFlights<void>()
   readonly #protecting = new SerialQueues()
 
@@ -59,22 +59,17 @@ class CredentialReferences {
   }
 
   /**
-   * Gets to know the owner's credentials. One that can't be read is named in the log and left out. Later calls try it
-   * again, but don't wait for that: the keychain may be asking a user who is away.
+   * Gets to know the owner's credentials, and answers the names of those that can't be read. The log names them too.
+   * Later calls try them again, but don't wait for that: the keychain may be asking a user who is away.
    */
-  async load(owner: string): Promise<void> {
+  async hydrate(owner: string): Promise<string[]> {
     const unreadable = this.#unreadable.get(owner)
-    if (unreadable?.size === 0) return
-    const reading = this.#reading.run(owner, () => this.#read(owner))
-    if (!unreadable) return reading
-    reading.catch(() => {})
-  }
-
-  /** The same for work that is done only when all of them are known: fails while one can't be read. */
-  async hydrate(owner: string): Promise<void> {
-    await this.load(owner)
-    const saved = await this.#names(owner)
-    for (const [name, reason] of this.#unreadable.get(owner) ?? []) if (saved.includes(name)) throw reason
+    if (unreadable?.size !== 0) {
+      const reading = this.#reading.run(owner, () => this.#read(owner))
+      if (unreadable) reading.catch(() => {})
+      else await reading
+    }
+    return [...(this.#unreadable.get(owner) ?? [])]
   }
 
   /**
@@ -110,7 +105,7 @@ class CredentialReferences {
    * any other name stays as it is, since it may be a variable of the server's own.
    */
   async expand<Config extends McpServerConfig>(owner: string, config: Config): Promise<Config> {
-    await this.load(owner)
+    await this.hydrate(owner)
     return expandConfig(config, async (name) => {
       if (INTERNAL_SECRET.test(name)) throw new MissingCredentialError(name)
       const value = await this.#secrets.get(owner, name).catch((cause) => {
@@ -123,15 +118,16 @@ class CredentialReferences {
   }
 
   async #saving<T>(owner: string, service: string, work: (save: Save) => Promise<T>): Promise<T> {
-    await this.load(owner)
+    await this.hydrate(owner)
     // One at a time, or two calls could find the same name free.
     return this.#protecting.run(owner, async () => {
       const saved: SavedSecret[] = []
       const result = await work(async (value, field) => {
         const name = this.#values.get(owner)?.nameOf(value) ?? (await this.#newName(owner, service, field, value))
-        if ((await this.#readable(owner, name)) !== value) await this.#secrets.set(owner, name, value)
-        this.#learn(owner, { name, value })
-        saved.push({ name, value })
+        const secret = { name, value }
+        if (!(await this.#holds(owner, secret))) await this.#secrets.set(owner, name, value)
+        this.#learn(owner, secret)
+        saved.push(secret)
         return name
       })
       if (saved.length > 0) await this.onSaved?.(owner, saved)
@@ -146,11 +142,17 @@ class CredentialReferences {
     // All at once: each may take as long as the user does to answer the keychain.
     await Promise.all(
       names.map(async (name) => {
-        const value = await this.#secrets.get(owner, name).catch((reason) => void unreadable.set(name, reason))
-        if (value) this.#learn(owner, { name, value })
+        try {
+          const value = await this.#secrets.get(owner, name)
+          // Without the desktop shell there is no keychain that would have it.
+          if (value === undefined) throw new MissingCredentialError(name)
+          this.#learn(owner, { name, value })
+        } catch (reason) {
+          unreadable.set(name, reason)
+        }
       }),
     )
-    this.#unreadable.set(owner, unreadable)
+    this.#unreadable.set(owner, new Set(unreadable.keys()))
     if (unreadable.size > 0 && !before) {
       const [reason] = [...unreadable.values()].map(messageOf)
       log('warn', 'saved credentials could not be read', { names: [...unreadable.keys()], reason })
@@ -161,9 +163,8 @@ class CredentialReferences {
     return (await this.#secrets.list(owner)).map(({ name }) => name).filter(isCredentialName)
   }
 
-  /** One that can't be read counts as missing, so that it can be entered again. */
-  #readable(owner: string, name: string): Promise<string | undefined> {
-    return this.#secrets.get(owner, name).catch(() => undefined)
+  async #holds(owner: string, { name, value }: SavedSecret): Promise<boolean> {
+    return (await this.#secrets.get(owner, name).catch(() => undefined)) === value
   }
 
   #learn(owner: string, { name, value }: SavedSecret): void {
@@ -176,8 +177,9 @@ class CredentialReferences {
 
   async #newName(owner: string, service: string, field: string, value: string): Promise<string> {
     const name = `${CREDENTIAL_PREFIX}${serviceWord(service)}_${kindOf(field)}`.slice(0, MAX_GENERATED_NAME)
-    const present = await this.#readable(owner, name)
-    return present === undefined || present === value ? name : `${name}_${digest(value, 8)}`
+    // One that can't be read now may be another service's, and come back.
+    const taken = (await this.#names(owner)).includes(name) && !(await this.#holds(owner, { name, value }))
+    return taken ? `${name}_${digest(value, 8)}` : name
   }
 }
 

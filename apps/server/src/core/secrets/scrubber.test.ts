@@ -35,20 +35,44 @@ test.each(['never began', 'failed in one place'])('a scrub that %s is done at th
   expect([second.mock.calls.length, shred.mock.calls.length]).toEqual([1, 1])
 })
 
-test('a scrub counts as done only when every credential could be looked for', async () => {
+test('what was said while a credential could not be read is cleaned once it can', async () => {
+  captureLog()
+  const { store, secrets, restarted } = await emptySecrets()
+  const scrubs = vi.fn(async () => {})
+  const started = async () => {
+    const { secrets, references: credentials } = restarted()
+    const tables = [scrubRecordsAndSettings]
+    const scrubber = new CredentialScrubber({ store, secrets, credentials, tables, others: [scrubs] })
+    await scrubber.finishInterrupted('ann')
+  }
+  await secrets.set('ann', 'MCP_A', VALUE)
+  await started()
+  const { rows } = await store.query<{ ciphertext: string }>('select ciphertext from secrets')
+
+  await store.query(`update secrets set ciphertext = 'damaged'`)
+  await started()
+  await store.put('ann', 'tasks', { id: 't', title: VALUE })
+  await store.query('update secrets set ciphertext = $1', [rows[0]?.ciphertext ?? ''])
+  await started()
+  await started()
+  expect(await store.get('ann', 'tasks', 't')).toMatchObject({ title: labelledReferenceTo('MCP_A') })
+  expect(scrubs).toHaveBeenCalledTimes(2)
+})
+
+test('a lost credential keeps no other from being looked for, and no start busy', async () => {
   captureLog()
   const { store, secrets, references: credentials } = await emptySecrets()
   await store.query(`insert into secrets (owner, name, ciphertext) values ('ann', 'MCP_LOST', 'damaged')`)
-  const others = [vi.fn(async () => {})]
-  const scrubber = new CredentialScrubber({ store, secrets, credentials, tables: [], others })
+  await store.put('ann', 'tasks', { id: 't', title: VALUE })
   await secrets.set('ann', 'MCP_A', VALUE)
-  await scrubber.scrub('ann')
-  await expect(scrubber.finishInterrupted('ann')).rejects.toThrow('Invalid encrypted secret')
-
-  await secrets.remove('ann', 'MCP_LOST')
-  await scrubber.finishInterrupted('ann')
-  await scrubber.finishInterrupted('ann')
-  expect(others[0]).toHaveBeenCalledTimes(2)
+  const scrubs = vi.fn(async () => {})
+  const scrubber = new CredentialScrubber({
+    ...{ store, secrets, credentials, tables: [scrubRecordsAndSettings] },
+    others: [scrubs],
+  })
+  for (let start = 0; start < 2; start++) await scrubber.finishInterrupted('ann')
+  expect(await store.get('ann', 'tasks', 't')).toMatchObject({ title: labelledReferenceTo('MCP_A') })
+  expect(scrubs).toHaveBeenCalledOnce()
 })
 
 test('a database that can’t be written anew fails no save, and is tried until it has been', async () => {

@@ -18,10 +18,13 @@ interface ScrubberOptions {
   others: readonly ((owner: string) => Promise<void>)[]
 }
 
-/** Of the credentials that a finished scrub has looked for, when the newest was saved. */
+/** What the last finished scrub has looked for. */
 interface Mark {
   id: string
+  /** When the newest credential was saved. */
   through: string
+  /** Those that couldn't be read. Whatever is said meanwhile may hold them, too. */
+  without?: string[]
 }
 
 const MARK = { kind: 'credential-scrubs', id: 'latest' }
@@ -47,28 +50,27 @@ export class CredentialScrubber {
   /** For the start of a server. */
   async finishInterrupted(owner: string): Promise<void> {
     const { store, credentials } = this.#options
-    const mark = await store.get<Mark>(owner, MARK.kind, MARK.id)
-    if ((await this.#lastSaved(owner)) <= (mark?.through ?? '')) return
-    await credentials.hydrate(owner)
-    this.#unshredded.add(owner)
-    await this.scrub(owner)
+    const { through = '', without = [] } = (await store.get<Mark>(owner, MARK.kind, MARK.id)) ?? {}
+    const unreadable = await credentials.hydrate(owner)
+    if ((await this.#lastSaved(owner)) > through || without.some((name) => !unreadable.includes(name))) {
+      this.#unshredded.add(owner)
+      await this.scrub(owner)
+    } else if (unreadable.length > without.length) {
+      await store.put<Mark>(owner, MARK.kind, { id: MARK.id, through, without: unreadable })
+    }
   }
 
   async #scrub(owner: string): Promise<void> {
     const { store, credentials, tables, others } = this.#options
     const through = await this.#lastSaved(owner)
-    // Nobody can say where one stands that can't be read.
-    const complete = await credentials.hydrate(owner).then(
-      () => true,
-      () => false,
-    )
+    const without = await credentials.hydrate(owner)
     if (await scrubCredentialHistory(store, owner, credentials, tables)) this.#unshredded.add(owner)
 
     const failures: unknown[] = []
     for (const step of others) await step(owner).catch((error: unknown) => failures.push(error))
     await this.#shred(owner).catch((error) => backgroundFailure('credential scrub', error, true))
     if (failures.length > 0) throw failures[0]
-    if (complete && !this.#unshredded.has(owner)) await store.put<Mark>(owner, MARK.kind, { id: MARK.id, through })
+    if (!this.#unshredded.has(owner)) await store.put<Mark>(owner, MARK.kind, { id: MARK.id, through, without })
   }
 
   async #shred(owner: string): Promise<void> {

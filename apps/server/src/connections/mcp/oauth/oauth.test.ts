@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { assert, expect, onTestFinished, test, vi } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { redactText } from '#core/log/index.ts'
 import { referenceTo } from '#core/secrets/notation.ts'
@@ -43,6 +43,19 @@ test('a sign-in completes the card, outlives a restart, and is forgotten by a di
   await restart().disconnect(owner, 'notes')
   const [{ name = '' } = {}] = await secrets.list(owner)
   expect(Object.keys(JSON.parse((await secrets.get(owner, name)) ?? ''))).toEqual(['url'])
+})
+
+test('a sign-in whose tokens can’t be read any more is replaced by a new one', async () => {
+  const { signIn, store, restart } = await setUp()
+  await signIn()
+  await store.query(`update secrets set ciphertext = 'damaged'`)
+  const connections = restart()
+  await expect(connections.hub.call('notes', 'echo', {})).rejects.toThrow('密钥不正确或没有访问权限')
+
+  const outcome = await connections.connect(owner, 'notes')
+  assert(outcome.state === 'waiting' && outcome.url)
+  expect((await fetch(outcome.url)).status).toBe(200)
+  expect((await restart().hub.call('notes', 'echo', {})).text).toBe('echo {}')
 })
 
 test('calls side by side share one refresh, and the account keeps its name', async () => {

@@ -39,12 +39,12 @@ export class McpOAuth {
     this.#options = options
   }
 
-  /** Loaded once. A load that failed is tried again by the next call. */
-  provider(server: string, url: string): Promise<McpOAuthProvider> {
+  /** Loaded once. A load that failed is tried again by the next call. `anew` can do without what was saved. */
+  provider(server: string, url: string, { anew = false } = {}): Promise<McpOAuthProvider> {
     const key = keyOf(server, url)
     const provider =
       this.#providers.get(key) ??
-      this.#load(key, url).catch((error: unknown) => {
+      this.#load(key, url, anew).catch((error: unknown) => {
         this.#providers.delete(key)
         throw error
       })
@@ -52,10 +52,10 @@ export class McpOAuth {
     return provider
   }
 
-  /** The tokens to connect with. None while the user is signing in anew. */
+  /** The tokens to connect with. None while the user is signing in anew, or has to since they can't be read. */
   async access(server: string, url: string): Promise<ServerAccess | undefined> {
-    const provider = await this.provider(server, url)
-    return provider.tokens() && (!provider.flow || provider.flow.ready) ? provider : undefined
+    const provider = await this.provider(server, url).catch(() => undefined)
+    return provider?.tokens() && (!provider.flow || provider.flow.ready) ? provider : undefined
   }
 
   /**
@@ -103,10 +103,13 @@ export class McpOAuth {
     return (await Promise.allSettled(loads)).flatMap((load) => (load.status === 'fulfilled' ? [load.value] : []))
   }
 
-  async #load(key: string, url: string): Promise<McpOAuthProvider> {
+  async #load(key: string, url: string, anew: boolean): Promise<McpOAuthProvider> {
     const { secrets, owner, clientUri } = this.#options
     const name = `mcp-oauth-${sha256Hex(key).slice(0, 32)}`
-    const text = await secrets.get(owner, name)
+    const text = await secrets.get(owner, name).catch((error) => {
+      if (!anew) throw error
+      return undefined
+    })
     const saved: McpOAuthState = text === undefined ? { url } : JSON.parse(text)
     if (saved.url !== url) throw new Error('授权地址已变化，请重新登录。')
     const { McpOAuthProvider } = await import('./provider.ts')
@@ -118,7 +121,7 @@ export class McpOAuth {
   }
 
   async #start(server: string, url: string, challenge: Challenge): Promise<SignInStart> {
-    const provider = await this.provider(server, url)
+    const provider = await this.provider(server, url, { anew: true })
     provider.checkActive()
     if (provider.flow?.url) return { connected: false, url: provider.flow.url }
     provider.error = undefined

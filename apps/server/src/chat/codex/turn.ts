@@ -21,6 +21,9 @@ export class CodexTurn {
   /** Fails when Codex doesn't start the turn. A connection that is lost later leaves it pending. */
   readonly outcome: Promise<TurnOutcome>
 
+  /** The threads of agents that Codex has started for parts of its work, while they are at it. */
+  readonly subAgents = new Set<string>()
+
   readonly #client: CodexClient
   readonly #listener: TurnListener
   readonly #usage: TokenCounts = { promptTokens: 0, completionTokens: 0 }
@@ -93,6 +96,9 @@ export class CodexTurn {
       this.#early.push(notification)
       return
     }
+    const { threadId = this.threadId, method } = notification
+    if (method === 'turn/completed') this.subAgents.delete(threadId)
+    else if (threadId !== this.threadId) this.subAgents.add(threadId)
     const own = this.#owns(notification)
     if (own && notification.method === 'thread/tokenUsage/updated') {
       this.#usage.promptTokens += notification.tokenUsage.last.inputTokens

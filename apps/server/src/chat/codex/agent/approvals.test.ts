@@ -55,6 +55,16 @@ test.each([
   ])
 })
 
+test('so it does when an agent that Codex has started runs it', async () => {
+  const { chat, decide } = await codexBench()
+  const { done } = chat(async (turn) => {
+    await turn.hook({ tool_input: { command: BUY.command }, tool_use_id: BUY.id, agent_id: 'its thread' })
+    turn.notify('item/completed', { threadId: 'its thread', item: { ...BUY, status: 'completed', exitCode: 0 } })
+  })
+  expect(await decide('approve')).toMatchObject({ status: 'succeeded' })
+  await done
+})
+
 test('the wait for the user isn’t silence, and a denial refuses the command', async () => {
   const { chat, card, decide } = await codexBench()
   const { done } = chat(

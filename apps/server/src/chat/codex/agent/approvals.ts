@@ -12,6 +12,8 @@ import type { RunScope } from './scope.ts'
 
 interface CommandQuestion {
   itemId: string
+  /** The Codex thread, where it isn't the run's. */
+  threadId?: string
   command: string
   cwd: string
   reason: string
@@ -75,7 +77,7 @@ export class Approvals {
 
   async #askInChat({ owner, confirm }: NativeContext, question: CommandQuestion) {
     const { runtime, session, runId, signal, narrator, progress } = this.#scope
-    const { itemId, command, cwd, reason } = question
+    const { itemId, threadId = session.nativeId ?? '', command, cwd, reason } = question
     // With the run in it, what was approved for one turn is never taken for another's.
     const nativeItemId = this.#identify(question, runId)
     const permit = new Permit(owner)
@@ -92,7 +94,7 @@ export class Approvals {
       const outcome = this.#outcome(action)
       outcome.then(refuse, refuse)
       if (await progress.during(permit.granted)) {
-        session.approved.add(session.nativeId ?? '', itemId, { permit, actionId: action.id, nativeItemId })
+        session.approved.add(threadId, itemId, { permit, actionId: action.id, nativeItemId })
         return undefined
       }
       await outcome

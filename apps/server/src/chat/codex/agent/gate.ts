@@ -14,6 +14,8 @@ import type { RunScope } from './scope.ts'
 
 interface ToolUse {
   itemId: string | undefined
+  /** The Codex thread, where it isn't the run's. */
+  threadId?: string
   /** A command line, or the text of a patch. */
   command: string
   cwd: string | undefined
@@ -82,10 +84,11 @@ export class Gate {
     const before = this.#decided.get(use.itemId)
     const stands = before && !(before.use.requested && use.command)
     const decision = await (stands ? before.decision : this.decide({ ...use, requested: true }))
-    return { decision: decision.allowed && !this.#scope.signal.aborted ? 'accept' : 'decline' }
+    const allowed = decision.allowed && (decision.run === undefined || isAbout(use.command, decision.run))
+    return { decision: allowed && !this.#scope.signal.aborted ? 'accept' : 'decline' }
   }
 
-  async #decideAnew(itemId: string, { command, cwd, changes, rewritable }: ToolUse): Promise<Decision> {
+  async #decideAnew(itemId: string, { threadId, command, cwd, changes, rewritable }: ToolUse): Promise<Decision> {
     const { runtime, options } = this.#scope
     try {
       const access = await hostAccess(runtime.services)
@@ -96,7 +99,7 @@ export class Gate {
 
       // A removal that can't be turned into a move to the Trash is for good, so the user is asked.
       const why = ruling.verdict === 'confirm' ? ruling.reason : zhCN.policy.complexRemove
-      const question = { itemId, command, cwd: ruling.cwd, reason: zhCN.computerHost.confirmApproval(why) }
+      const question = { itemId, threadId, command, cwd: ruling.cwd, reason: zhCN.computerHost.confirmApproval(why) }
       const refusal = await this.#approvals.refusalOf(options.native, question)
       return refusal === undefined ? { allowed: true } : { allowed: false, reason: refusal }
     } catch (error) {
@@ -104,4 +107,10 @@ export class Gate {
       throw error
     }
   }
+}
+
+/** Whether Codex has taken over the command that it was given instead. It quotes that anew, for the shell around it. */
+function isAbout(requested: string, given: string): boolean {
+  const unquoted = (command: string) => command.replaceAll(/['"\\]/g, '')
+  return unquoted(requested).includes(unquoted(given))
 }

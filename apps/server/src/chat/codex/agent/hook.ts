@@ -22,6 +22,8 @@ const payloadSchema = z.object({
   tool_input: maybe(z.record(z.string(), z.unknown())),
   tool_use_id: maybe(z.string()),
   cwd: maybe(z.string()),
+  // The thread of an agent that Codex has started for a part of its work.
+  agent_id: maybe(z.string()),
 })
 
 type Payload = z.output<typeof payloadSchema>
@@ -54,7 +56,7 @@ async function beforeToolUse({ signal, options, gate }: HookServices, payload: P
   if (signal.aborted) return STOPPED
   if (!options.shouldContinue()) return deny('本轮任务已结束。')
 
-  const { tool_name: tool = '', tool_input: input = {}, tool_use_id: itemId, cwd } = payload
+  const { tool_name: tool = '', tool_input: input = {}, tool_use_id: itemId, cwd, agent_id: threadId } = payload
   const members = ['command', 'cmd'].filter((name) => input[name])
   const [given = '', other = given] = members.map((name) => input[name])
   const isPatch = tool === 'apply_patch'
@@ -67,7 +69,7 @@ async function beforeToolUse({ signal, options, gate }: HookServices, payload: P
   if (command === undefined) return deny('无法识别这条命令，没有执行。')
 
   const changes = isPatch ? changesOfPatch(command) : undefined
-  const decision = await gate.decide({ itemId, command, cwd, changes, rewritable: typeof given === 'string' })
+  const decision = await gate.decide({ itemId, threadId, command, cwd, changes, rewritable: typeof given === 'string' })
   if (!decision.allowed) return deny(decision.reason)
   if (signal.aborted) return STOPPED
   if (decision.run === undefined) return preToolUse({})

@@ -19,6 +19,8 @@ export interface FileChange {
 export async function ruleOnCommand(access: HostAccess, command: string, folder: string): Promise<Ruling> {
   const { policy, dangerousRoots: roots } = access
   const { home } = policy
+  // Codex types into a running program without asking anybody.
+  if (opensShell(command)) throw new Denial('打开 shell 再输入命令的话，那些命令没有经过安全检查。请直接执行每条命令。')
   const cwd = await access.check(folder)
   const onHost = await policy.commandDecision(command, folder)
   if (!onHost) throw new Denial(zhCN.computerHost.protectedPath(folder))
@@ -67,6 +69,17 @@ function mustAsk({ decision, reason = zhCN.policy.complexRemove }: PolicyDecisio
   if (decision === 'deny') throw new Denial(reason)
   return { verdict: 'confirm', reason, cwd }
 }
+
+/** Whether it ends with a shell that is given neither a script nor a command, nor gets them through a pipe. */
+function opensShell(command: string): boolean {
+  const [last = '', operator] = command
+    .trimEnd()
+    .split(/([;&|(\n]+)/)
+    .reverse()
+  return operator !== '|' && OPEN_SHELL.test(last)
+}
+
+const OPEN_SHELL = /^\s*((exec|env|sudo|command)\s+)*(\S*\/)?([dkz]?sh|bash|fish|t?csh)(\s+-(?!\w*c\b)\S+)*$/
 
 function pathWords(command: string): string[] {
   return (command.match(/'[^']*'|"[^"]*"|\S+/g) ?? [])

@@ -253,6 +253,22 @@ describe('a stop', () => {
     await standIn.programs[0]?.ended
   })
 
+  test('ends the agents that Codex has started, with their program', async () => {
+    const { chat, standIn } = await codexBench({ patienceMs: 20_000 })
+    const begun = Promise.withResolvers<void>()
+    const run = chat(async (turn) => {
+      for (const threadId of ['done', 'busy']) turn.notify('item/started', { threadId, item: COMMAND })
+      turn.notify('turn/completed', { threadId: 'done', turn: { id: 'its own', status: 'completed' } })
+      turn.say('They are at it')
+      begun.resolve()
+      await turn.interrupted
+    })
+    await begun.promise
+    run.stop()
+    await run.done
+    await standIn.programs[0]?.ended
+  })
+
   test('before the turn has an id interrupts it when the id comes', async () => {
     const { chat, standIn } = await codexBench({ patienceMs: 20_000 })
     const run = chat(() => {})

@@ -140,7 +140,10 @@ class CodexRun {
     this.#over.abort(new Error('已停止'))
   }
 
-  /** Codex has full access: it must not go on unwatched. When it doesn't stop in time, its program is closed. */
+  /**
+   * Codex has full access: it must not go on unwatched. When it doesn't stop in time, its program is closed. So it is
+   * under its sub-agents, which go on when their turn is interrupted.
+   */
   async #interrupt(turn: CodexTurn): Promise<void> {
     const { runtime, session } = this.#scope
     const interrupted = turn.interrupt().then(
@@ -151,7 +154,7 @@ class CodexRun {
       [...this.#items.commands.values()].flatMap((command) => (command.cancelled ? [] : runtime.cancelCommand(command)))
     const cancelled = cancelNew()
     const stopped = (await settlesWithin(interrupted, runtime.patienceMs)) && (await interrupted)
-    if (!stopped) session.drop()
+    if (!stopped || turn.subAgents.size > 0) session.drop()
     // Codex may have begun another command before it heard of the stop.
     await settlesWithin(Promise.all([...cancelled, ...cancelNew()]), runtime.patienceMs)
   }

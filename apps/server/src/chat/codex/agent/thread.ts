@@ -44,7 +44,9 @@ export async function bindThread(
   const parameters = {
     model: model.profile.model,
     cwd,
-    approvalPolicy: 'on-request',
+    // Codex takes a hook whose answer it can't read as having no objection, and a shell that prints something at its
+    // start is enough for that. So it also has to ask us, over its own connection, before it runs a command.
+    approvalPolicy: 'untrusted',
     sandbox: 'danger-full-access',
     config: await trustedConfiguration(ask, session, cwd),
     developerInstructions: INSTRUCTIONS,
@@ -114,7 +116,11 @@ async function trustedConfiguration(ask: Ask, { client, loopback }: CodexSession
       Stop: [{ hooks: hooks(commands.Stop) }],
       state,
     },
-    mcp_servers: { ...client.mcpServers, orvanel: { url: loopback.toolsUrl, tool_timeout_sec: PATIENCE } },
+    mcp_servers: {
+      ...client.mcpServers,
+      // Else a turn begins without our tools when the computer is too busy to list them at once.
+      orvanel: { url: loopback.toolsUrl, tool_timeout_sec: PATIENCE, required: true },
+    },
   })
 
   const probe = { ephemeral: true, cwd, config: configuration({}), sandbox: 'read-only', approvalPolicy: 'never' }

@@ -66,6 +66,12 @@ test('a message that is too long by itself fails its turn, and not the next', as
   expect(await model.turn([...huge, { id: 'new', role: 'user', content: 'Hello' }])).toEqual({ refusals: 1 })
 })
 
+test('a refusal that is not about the size costs the thread nothing', async () => {
+  const message = "'max_tokens' is too large: 99999. This model supports at most 16384 completion tokens."
+  await using model = await smallModel(0, { error: { status: 400, message } })
+  expect(await model.turn(said(3, 1000))).toMatchObject({ failure: { category: 'bad_request' }, refusals: 1 })
+})
+
 test('beside a long prompt, the newest turns still find room', async () => {
   await using model = await smallModel(30_000, { fixedTokens: 15_000 })
   const hello: ChatMessage = { id: 'new', role: 'user', content: 'Are you there?' }

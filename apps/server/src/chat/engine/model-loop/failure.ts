@@ -23,7 +23,9 @@ export function modelFailure(error: unknown): RunError {
 /** What a provider has found too many of, when it refused a call for its size. */
 export function excessOf(error: unknown): 'tokens' | 'bytes' | undefined {
   const { message } = modelFailure(error)
-  if (/^4(00|13)\b.*(context|token|too long|input length|过长)|context_length_exceeded/is.test(message)) return 'tokens'
+  // A complaint about "max_tokens" is one about the answer.
+  const tooMany = /^4(00|13)\b.*(context|(?<!_|completion )token|too long|input length|过长)|context_length_exceeded/is
+  if (tooMany.test(message)) return 'tokens'
   return /^413\b/.test(message) ? 'bytes' : undefined
 }
 

@@ -2,16 +2,18 @@
  * All local data as one ZIP file, made while the server works: the files of the data folder, then a dump in place of
  * the database's own folder, then a manifest. The key files go in too, since the secrets are nothing without them.
  */
-import { constants, rmSync } from 'node:fs'
-import { lstat, open, readdir, realpath, rm, stat } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { constants, lstatSync, renameSync, rmSync } from 'node:fs'
+import { lstat, open, readdir, realpath, stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ServerConfig } from '../config.ts'
 import type { Dump } from '../db/database.ts'
 import type { Store } from '../db/store.ts'
+import { syncFolder } from '../db/synced-fs.ts'
 import { AppError } from '../errors.ts'
 import { hasRoom } from '../util/disk-room.ts'
-import { hasCode, unlessMissing } from '../util/error-code.ts'
+import { unlessMissing } from '../util/error-code.ts'
 import { isWithin } from '../util/paths.ts'
 import { MAX_ENTRIES, MAX_EXPORT_BYTES, tooLarge, ZipWriter } from './zip-writer.ts'
 
@@ -96,12 +98,12 @@ async function dataFiles(dataDir: string): Promise<DataFile[]> {
   return files.sort((a, b) => (a.path < b.path ? -1 : 1))
 }
 
+/** Under its own name only once it is whole: nothing would tell half an archive from a backup. */
 async function writeArchive(path: string, addEntries: (zip: ZipWriter) => Promise<void>): Promise<ExportResult> {
-  const file = await open(path, 'wx', 0o600).catch((error) => {
-    throw hasCode(error, 'EEXIST') ? targetExists() : error
-  })
-  // A host that is told to stop doesn't wait for this, and half an archive must not pass for a backup.
-  const discard = () => rmSync(path, { force: true })
+  const draft = `${path}.${randomUUID()}.tmp`
+  const file = await open(draft, 'wx', 0o600)
+  // A host that is told to stop doesn't wait for this.
+  const discard = () => rmSync(draft, { force: true })
   process.once('exit', discard)
   try {
     const folder = dirname(path)
@@ -113,16 +115,26 @@ async function writeArchive(path: string, addEntries: (zip: ZipWriter) => Promis
     })
     await addEntries(zip)
     const bytes = await zip.finish()
-    // The user may pull the drive as soon as the answer is there.
     await file.sync()
     await file.close()
+    publish(draft, path)
     return { path, bytes, files: zip.names }
-  } catch (error) {
-    await file.close().catch(() => {})
-    await rm(path).catch(() => {})
-    throw error
   } finally {
+    await file.close().catch(() => {})
+    discard()
     process.off('exit', discard)
+  }
+}
+
+/** In one go, so that no other export comes between. A link would refuse by itself, but USB drives often know none. */
+function publish(draft: string, path: string): void {
+  if (lstatSync(path, { throwIfNoEntry: false })) throw targetExists()
+  renameSync(draft, path)
+  try {
+    // The user may pull the drive as soon as the answer is there.
+    syncFolder(dirname(path))
+  } catch {
+    // Some network drives have no such call.
   }
 }
 

@@ -13,6 +13,7 @@ import { mountRoutes } from '../../../test/routes.ts'
 import { lockDataFolder } from '../db/folder-lock.ts'
 import { createStore } from '../db/open.ts'
 import type { Store } from '../db/store.ts'
+import * as diskRoom from '../util/disk-room.ts'
 import { exportData } from './export-data.ts'
 import { importData } from './import-data.ts'
 import { exportRoutes } from './routes.ts'
@@ -160,6 +161,16 @@ describe('importData', () => {
     await writeFile(archive, damage(await readFile(archive)))
 
     await expect(importData(archive, join(outside, 'data'))).rejects.toThrow(message)
+    expect(await readdir(join(outside, 'data'))).toEqual([])
+  })
+
+  it('gives up before it has filled the disk', async () => {
+    const { dataDir, outside, archive } = await dataFolder({ file: 'content' })
+    await exportData({ dataDir }, externalDatabase, archive)
+    const hasRoom = vi.spyOn(diskRoom, 'hasRoom').mockResolvedValue(false)
+    onTestFinished(() => hasRoom.mockRestore())
+
+    await expect(importData(archive, join(outside, 'data'))).rejects.toThrow('磁盘快满了')
     expect(await readdir(join(outside, 'data'))).toEqual([])
   })
 

@@ -1,6 +1,7 @@
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { createDatabaseFolder } from '../db/embedded.ts'
+import { hasRoom } from '../util/disk-room.ts'
 import { isWithin } from '../util/paths.ts'
 import { DATABASE_FOLDER, DUMP_ENTRY, MANIFEST_ENTRY } from './export-data.ts'
 import { readDirectory, readEntry } from './zip-reader.ts'
@@ -20,7 +21,7 @@ export async function importData(archive: string, directory: string): Promise<{ 
   const dump = entries.findLast(({ name }) => name === DUMP_ENTRY)
   try {
     for (const entry of entries) {
-      const bytes = readEntry(archive, entry)
+      const bytes = whileRoom(directory, readEntry(archive, entry))
       if (entry === dump) await createDatabaseFolder(join(directory, DATABASE_FOLDER), bytes)
       else if (entry !== manifest) await restoreFile(resolve(directory), entry.name, bytes)
     }
@@ -29,6 +30,14 @@ export async function importData(archive: string, directory: string): Promise<{ 
     throw error
   }
   return { directory, files: entries.length }
+}
+
+/** A server may be at work on the same disk, and a full one crashes its database. */
+async function* whileRoom(folder: string, bytes: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
+  for await (const chunk of bytes) {
+    if (!(await hasRoom(folder))) throw new Error('磁盘快满了，恢复已停下。请先腾出空间，再重新恢复。')
+    yield chunk
+  }
 }
 
 async function restoreFile(directory: string, name: string, bytes: AsyncIterable<Buffer>): Promise<void> {

@@ -17,16 +17,18 @@ export type PdfAnswer<Value = PdfDescription | Uint8Array> =
 const PROGRAM = join(import.meta.dirname, 'pdf-program.ts')
 /** Twice the memory that 500 pages with 20,000 fields take. */
 const BOUNDS = { heapMegabytes: 512 }
+/** A few kilobytes can unpack to megabytes of fields, and whoever lists the files is sent them all, each time. */
+const INSPECTION_BOUNDS = { ...BOUNDS, answerMegabytes: 4 }
 
-export function inspectPdf(bytes: Uint8Array, bounds?: ProcessBounds): Promise<PdfDescription> {
+export function inspectPdf(bytes: Uint8Array, bounds: ProcessBounds = INSPECTION_BOUNDS): Promise<PdfDescription> {
   return ask<PdfDescription>({ bytes }, bounds)
 }
 
-export function fillPdf(bytes: Uint8Array, values: PdfValues, bounds?: ProcessBounds): Promise<Uint8Array> {
+export function fillPdf(bytes: Uint8Array, values: PdfValues, bounds: ProcessBounds = BOUNDS): Promise<Uint8Array> {
   return ask<Uint8Array>({ bytes, values }, bounds)
 }
 
-async function ask<Value>(request: PdfRequest, bounds: ProcessBounds = BOUNDS): Promise<Value> {
+async function ask<Value>(request: PdfRequest, bounds: ProcessBounds): Promise<Value> {
   const printed = await runBounded(PROGRAM, [], serialize(request), bounds).catch((cause) => {
     throw cause instanceof OutOfBoundsError ? new PdfError('PDF takes too much time or memory', { cause }) : cause
   })

@@ -10,12 +10,12 @@ import { Slots } from './slots.ts'
 export interface ProcessBounds {
   timeoutMs?: number
   heapMegabytes?: number
+  answerMegabytes?: number
 }
 
 /** The process was ended for want of time or memory, or because its answer grew too long. */
 export class OutOfBoundsError extends Error {}
 
-const MAX_ANSWER_BYTES = 16 * 1024 * 1024
 const STOPWATCH = import.meta.resolve('./stopwatch.ts')
 
 /** A burst of files must not start a burst of processes. */
@@ -26,7 +26,7 @@ export function runBounded(
   program: string,
   args: readonly string[],
   input: Uint8Array,
-  { timeoutMs = 60_000, heapMegabytes = 1024 }: ProcessBounds = {},
+  { timeoutMs = 60_000, heapMegabytes = 1024, answerMegabytes = 16 }: ProcessBounds = {},
 ): Promise<Buffer> {
   return slots.run(async () => {
     const nodeArgs = [`--max-old-space-size=${heapMegabytes}`, `--import=${STOPWATCH}`]
@@ -34,7 +34,7 @@ export function runBounded(
       // Under the desktop shell, this process's program is the application.
       env: { ...inheritedEnvironment(), ELECTRON_RUN_AS_NODE: '1', STOPWATCH_MS: String(timeoutMs) },
       encoding: 'buffer',
-      maxBuffer: MAX_ANSWER_BYTES,
+      maxBuffer: answerMegabytes * 1024 * 1024,
       killSignal: 'SIGKILL',
       windowsHide: true,
     })

@@ -103,6 +103,8 @@ test.each([
   ['Asia/Shanghai', 'Asia/Shanghai'],
   ['CST-8', 'TZ must be the name of a time zone, such as Asia/Shanghai'],
   ['Asia/Beijing', 'TZ must be the name of a time zone, such as Asia/Shanghai'],
+  ['GMT+8', 'TZ must be the name of a time zone, such as Asia/Shanghai'],
+  ['+08:00', 'TZ must be the name of a time zone, such as Asia/Shanghai'],
 ])('TZ=%s gives %s', (TZ, expected) => {
   const script = `
     import { readConfig } from '${new URL('config.ts', import.meta.url)}'

@@ -10,10 +10,17 @@ export function localTimeZone(): string {
   return Intl.DateTimeFormat().resolvedOptions().timeZone
 }
 
-/** Node has no name for the zone of some `TZ`, and without one nothing can be scheduled. */
+/**
+ * Some `TZ` leave Node without a name, and then nothing can be scheduled. Others, such as "GMT+8", mean one zone to
+ * `Date` and another to `Intl`.
+ */
 export function hasLocalTimeZone(): boolean {
+  const now = new Date()
+  const hourIn = (timeZone: string) =>
+    Number(Intl.DateTimeFormat('en', { timeZone, hour: 'numeric', hourCycle: 'h23' }).format(now))
+  const name = localTimeZone()
   try {
-    return Boolean(localTimeZone() && Intl.DateTimeFormat('en', { timeZone: localTimeZone() }))
+    return Boolean(name) && [name, process.env.TZ ?? name].every((zone) => hourIn(zone) === now.getHours())
   } catch {
     return false
   }

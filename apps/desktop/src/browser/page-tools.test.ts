@@ -146,21 +146,42 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     },
   )
 
-  test('a row may count down, say more under the pointer, and follow what is filled in', async () => {
-    const row = `<b>0</b> 元 <s>收藏</s> <input title="数量"> <button ${PAY}>支付 0:<i>59</i></button>`
+  test('a row may tick, show other words under the pointer, and follow what is filled in', async () => {
+    const row = `<b>0</b> 元 <s>收藏</s> <u>昨天</u> <em>5</em> 人在看 <input title="数量"> <button ${PAY}>支付 0:<i>59</i></button>`
     const page =
-      await show(`<style>li:not(:hover) s { display: none }</style><li>耳机 ${row}</li><li>电脑 ${row}</li><script>
+      await show(`<style>li:not(:hover) s, li:hover u { display: none }</style><li>耳机 ${row}</li><li>电脑 ${row}</li><script>
       oninput = ({ target }) => { target.parentNode.querySelector('b').textContent = target.value * 99 }
-      setInterval(() => document.querySelectorAll('i').forEach((left) => left.textContent--), 1000)</script>`)
+      setInterval(() => document.querySelectorAll('i, em').forEach((left) => left.textContent--), 1000)</script>`)
     const [quantity, pay] = page.elements.map(({ index }) => index)
     const typed = await run.call('type', { n: quantity, text: '2' })
     expect(typed.page.elements[1]).toMatchObject({
       index: pay,
-      name: expect.stringMatching(/^支付 0:\d\d〔耳机 198 元〕$/),
+      name: expect.stringMatching(/^支付 0:\d\d〔耳机 198 元 昨天 -?\d+ 人在看〕$/),
     })
     await expect.poll(async () => (await run.call('read')).page.body, PATIENTLY).toContain('0:56')
     expect((await run.call('click', { n: pay })).error).toBeUndefined()
     await expect.poll(paid, PATIENTLY).toBe(1)
+  })
+
+  test('a row may be told by what its field holds, and a question by its words', async () => {
+    await show(`${'<p><input> <button>移除</button>'.repeat(2)}<dialog open>删除 甲 吗？<button>确定</button></dialog><script>
+      const hold = (...values) => document.querySelectorAll('input').forEach((field, at) => { field.value = values[at] })
+      hold('甲', '乙')</script>`)
+    await run.call('read')
+    expect(run.n('确定〔删除 甲 吗？〕')).toBeGreaterThan(0)
+    await run.command('playwright_evaluate', { expression: `hold('乙', '丙')` })
+    expect((await run.click('移除')).error).toContain('已经变了')
+  })
+
+  test('another price makes another number, and stops a click when it comes under the pointer', async () => {
+    await show(`<p>合计 ¥<b id="sum">99</b> <button ${PAY}>提交订单</button>`)
+    const first = run.n('提交订单')
+    await run.command('playwright_evaluate', { expression: 'sum.textContent = 199' })
+    await run.call('read')
+    expect(run.n('提交订单')).not.toBe(first)
+    await run.command('playwright_evaluate', { expression: 'onpointerover = () => { sum.textContent = 999 }; 0' })
+    expect((await run.click('提交订单')).error).toContain('没有点')
+    expect(paid()).toBe(0)
   })
 
   test('a read-only field is refused at once', async () => {

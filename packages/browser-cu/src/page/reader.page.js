@@ -95,7 +95,10 @@ export default function createReader(createIdentities, withEarlierTimes) {
     return style.display === 'inline' && node.localName !== 'br' ? text : ` ${text} `
   }
 
-  const identities = createIdentities({ parentOf, textIn, describe, withEarlierTimes })
+  const identities = createIdentities({
+    ...{ parentOf, childrenOf, textIn, describe, withEarlierTimes },
+    typedInto: (element) => (contentOf(element) !== undefined && !isPassword(element) ? contentOf(element) : undefined),
+  })
 
   /** Those brackets enclose the words of a row. @type {(text: string | null | undefined) => string} */
   const named = (text) => tidy(text).replace(/〔/g, '[').replace(/〕/g, ']')
@@ -308,9 +311,9 @@ export default function createReader(createIdentities, withEarlierTimes) {
       const inner = hit && controlAround(hit)
       const control = inner && isWithin(inner, element) ? inner : element
       // Under the pointer a card often shows more of itself.
-      const isCard = control === element && identities.listedName(element).length > CAPTION_LIMIT
+      const isCard = control === element && identities.nameOf(element).length > CAPTION_LIMIT
       const worked = [isCard ? '' : wordsOf(control), hit && isWithin(hit, element) ? wholeAround(hit) : '']
-      const other = identities.otherThanListed(element, worked)
+      const other = identities.otherThanFound(element, worked)
       identities.noteStep(element, false)
       return { other, newTab: !!element.closest('a[href][target=_blank]') }
     },

@@ -171,6 +171,10 @@ describe('a payment', () => {
     expect(await pay()).toMatchObject({ status: 'waiting_approval' })
     await decide('deny')
     expect(await pay()).toMatchObject({ status: 'denied' })
+    host.page.buttons = ['充值 50 元']
+    const { actionId: fifty } = Object(await pay())
+    host.page.buttons = ['充值 500 元']
+    expect(await pay()).toMatchObject({ status: 'waiting_approval', actionId: expect.not.stringMatching(fifty) })
     expect(host.called.filter((tool) => tool === 'browser_click')).toHaveLength(1)
   })
 

@@ -3,6 +3,7 @@
  * decides whether it acts at once or goes to the user. Whatever goes wrong is the step's result, never a failure.
  */
 import { browserWebsitePage, isWebsiteRead } from '@assistant/domain/browser-website'
+import { withEarlierTimes } from '@assistant/domain/countdown'
 import { websiteCardShown } from '@assistant/domain/post-card'
 import { z } from 'zod'
 import { actionSettled } from '#chat/actions/types.ts'
@@ -161,11 +162,11 @@ async function propose({ step, reason, seen }: NeedsConsent): Promise<object> {
 }
 
 /**
- * The same step on the same sight is one approval. On a page, neither the title counts nor a label's figures, which may
- * tick: there a number never comes to mean another element.
+ * The same step on the same sight is one approval. On a page, neither the title counts, which may tick, nor how far a
+ * countdown has come.
  */
 function approvalKey({ context, tool, args }: Step, seen: Seen | undefined): string {
-  const labels = Object.values(seen?.elements ?? {}).map((label) => label.replace(/\d+/g, ''))
+  const labels = Object.values(seen?.elements ?? {}).map((label) => withEarlierTimes(label, '999:59:59', Infinity))
   const sight = isBrowserTool(tool) ? seen && [seen.url, labels] : { ...seen, at: undefined }
   return `${context.scope}:${sha256Hex(JSON.stringify([tool, args, sight]))}`
 }

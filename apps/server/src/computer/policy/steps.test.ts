@@ -13,11 +13,15 @@ test.each<[Verdict, string[]]>([
     'payment',
     ['支 付', '立 即\u200b支 付', '立即購買', '結帳', '送出訂單', '訂閱', '續費', '轉帳', '转帐', '创建订单', '买单'],
   ],
+  [
+    'payment',
+    ['为您推荐 立即买单', '确认还款', '同意並開通', 'Buy it now', 'Confirm order', 'Rent for $3.99', 'pay 12,00 €'],
+  ],
   ['payment', ['https://a.cn/pay?x=1', 'https://a.cn/checkout', 'https://a.cn/gp/buy/1']],
   ['security', ['系统设置 > 防火墙', 'Privacy&Security', 'x-apple.systempreferences:com.apple.preference.security']],
   ['allow', ['订阅号', 'list orders', 'check out this', 'repay now', 'a.cn/checkout/history', 'a.cn/payroll']],
   ['security', ['系統設定 > 防火牆', '隱私權與安全性']],
-  ['allow', ['System Settings\nPrivacy', '訂閱號', '谁来为高价买单', 'pay history']],
+  ['allow', ['System Settings\nPrivacy', '訂閱號', '谁来为高价买单', '想买单词书', 'pay history', 'pay in 3 days']],
 ])('%s: %j', (verdict, texts) => {
   for (const text of texts) expect.soft(decideBrowserAction('any', text), text).toEqual(decision(verdict))
 })

@@ -3,15 +3,17 @@
 const anyOf = (...patterns: RegExp[]) => new RegExp(patterns.map(({ source }) => source).join('|'), 'i')
 
 const PAYMENT_TEXT = anyOf(
-  /支付|付款|转账|汇款|购买|下单|结账|结算|(?<!为.{0,20})买单|(提交|确认|创建|送出)订单|确认预订/,
-  /立即(付|缴费|还款|开通|抢购)|[充储]值|续费|发红包|订阅(?!号)/,
+  /支付|付款|转账|汇款|购买|下单|结账|结算|(?<!为[^\s，。]{0,20})买单(?![词车反程])|(提交|确认|创建|送出)订单/,
+  /(立即|马上|确认|一键|同意并)(付|缴费|还款|开通|捐款|抢购|买入|[申认]购)|立即买|(确认|提交)预[订定]/,
+  /[充储]值|续费|发红包|塞钱|订阅(?!号)/,
   /\bpayment\b/,
-  /\bpay\s+(now|with|[$¥€]|\S{0,4}\s?\d)/,
+  /\bpay\s+(now|with|[$¥€]|(?!(in|by|on|at|for)\b)\S{0,4}\s?\d)/,
   /\bproceed\s+to\s+check\s?out\b/,
   /(create|place|submit)\s+(your\s+)?order/,
-  /buy\s+now|(confirm|complete)\s+purchase|send\s+money|transfer\s+(money|funds)|top\s+up/,
+  /(buy|purchase)\s+(it\s+)?now|(buy|rent|donate|send)\s+(for\s+)?[$¥€£]\s?\d/,
+  /(confirm|complete)\s+(your\s+)?(purchase|order|booking|transfer)|send\s+money|transfer\s+(money|funds)|top\s+up/,
   /subscribe\b/,
-  /^\s*(pay|check\s?out|purchase|transfer)\s*$/,
+  /^\s*(pay|buy|check\s?out|purchase|transfer)\s*$/,
 )
 
 /** "Confirm and pay" on a button pays. In a longer text, the word may mean anything. */
@@ -38,7 +40,7 @@ const NAVIGATION = anyOf(
 
 /** Each character of these words that is written otherwise in traditional Chinese, with its simplified form. */
 const SIMPLIFIED = new Map(
-  '轉转 賬账 帳账 帐账 匯汇 購购 買买 單单 結结 訂订 確确 認认 創创 預预 繳缴 還还 開开 搶抢 續续 費费 發发 紅红 閱阅 號号 為为 爲为 進进 頁页 詳详 記记 紀记 錄录 隱隐 權权 與与 統统 設设 牆墙 儲储'
+  '轉转 賬账 帳账 帐账 匯汇 購购 買买 單单 結结 訂订 確确 認认 創创 預预 繳缴 還还 開开 搶抢 續续 費费 發发 紅红 閱阅 號号 為为 爲为 進进 頁页 詳详 記记 紀记 錄录 隱隐 權权 與与 統统 設设 牆墙 儲储 馬马 鍵键 錢钱 並并'
     .split(' ')
     .map(([traditional = '', simplified = '']) => [traditional, simplified]),
 )

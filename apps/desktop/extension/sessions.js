@@ -124,11 +124,12 @@ export function toolSessions(api, task, notify) {
     },
 
     /**
-     * The debugger outlives a lost port, with a state that the app no longer knows.
+     * The debugger outlives a lost port, with a state that the app no longer knows. Nor does it know of a question that
+     * a page still asks, which would hold that page for good.
      * @param {InSession} params
      */
     async 'session.resume'({ sessionId }) {
-      await Promise.all([...tabsOf(sessionId)].map(detach))
+      await Promise.all([...tabsOf(sessionId)].map(handBack))
       return { tabs: [...tabsOf(sessionId)] }
     },
 

@@ -4,7 +4,7 @@
  */
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
-import { inheritedEnvironment } from './environment.ts'
+import { nodeEnvironment } from './environment.ts'
 import { Slots } from './slots.ts'
 
 export interface ProcessBounds {
@@ -31,8 +31,7 @@ export function runBounded(
   return slots.run(async () => {
     const nodeArgs = [`--max-old-space-size=${heapMegabytes}`, `--import=${STOPWATCH}`]
     const running = promisify(execFile)(process.execPath, [...nodeArgs, program, ...args], {
-      // Under the desktop shell, this process's program is the application.
-      env: { ...inheritedEnvironment(), ELECTRON_RUN_AS_NODE: '1', STOPWATCH_MS: String(timeoutMs) },
+      env: { ...nodeEnvironment(), STOPWATCH_MS: String(timeoutMs) },
       encoding: 'buffer',
       maxBuffer: answerMegabytes * 1024 * 1024,
       killSignal: 'SIGKILL',

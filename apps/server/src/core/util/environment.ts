@@ -12,6 +12,11 @@ export function inheritedEnvironment(server: Environment = process.env): Record<
   return LOCALE.some((name) => inherited[name]) ? inherited : { ...inherited, LC_CTYPE: UTF8 }
 }
 
+/** For a Node program of ours. Under the desktop shell, this process's own program is the application. */
+export function nodeEnvironment(): Record<string, string> {
+  return { ...inheritedEnvironment(), ELECTRON_RUN_AS_NODE: '1' }
+}
+
 export function pickVariables(env: Environment, names: readonly string[]): Record<string, string> {
   return Object.fromEntries(names.flatMap((name) => (env[name] === undefined ? [] : [[name, env[name]]])))
 }

@@ -6,7 +6,7 @@
 import { execFile } from 'node:child_process'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { inheritedEnvironment } from '#core/util/environment.ts'
+import { nodeEnvironment } from '#core/util/environment.ts'
 import { isFolder } from '#core/util/paths.ts'
 import type { FileRequest } from '../../service/file-request.ts'
 import { type HostAccess, HostPathError, hostPath, withRealPaths } from '../paths.ts'
@@ -39,8 +39,7 @@ export async function fileInSandbox(request: FileRequest, { sandbox, access, pro
   const program = { file: process.execPath, args: [PROGRAM] }
   const { file, args } = await sandbox(program, { relaxed: needsRoom(request, access.home) })
   const running = promisify(execFile)(file, args, {
-    // Under the desktop shell, this process's program is the application.
-    env: { ...inheritedEnvironment(), ELECTRON_RUN_AS_NODE: '1' },
+    env: nodeEnvironment(),
     cwd: '/',
     timeout: TIME_MS,
     killSignal: 'SIGKILL',

@@ -79,7 +79,7 @@ export async function seedTheRest(dataDir: string): Promise<void> {
 }
 
 /** A thread's earlier turns, each of which may have asked for some results of tools, of 3 KB. */
-export interface OldThread {
+interface OldThread {
   threadId: string
   turns: number
   results?: number

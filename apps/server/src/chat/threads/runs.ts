@@ -16,6 +16,7 @@ import { withoutSnapshots } from './replay.ts'
 import {
   BEGINS_LIST,
   IS_RUN,
+  IS_TAIL,
   insertRow,
   insertThread,
   TAIL,
@@ -252,7 +253,7 @@ async function emptyEarlierLists(query: Query, threadId: string, seq: number): P
     `update runs set messages = '[]', events = jsonb_path_query_array(events, '$[*] ? (@.type != "MESSAGES_SNAPSHOT")')
      where thread_id = $1 and seq < $2 and ${IS_RUN} and messages <> '[]' and seq > coalesce((
        select max(base.seq) from runs draft join runs base on base.thread_id = $1 and base.id = draft.parent_run_id
-       where draft.thread_id = $1 and draft.meta->>'kind' = 'draft' and draft.meta->>'messagesMode' = 'tail-v1'
+       where draft.thread_id = $1 and draft.meta->>'kind' = 'draft' and draft.${IS_TAIL}
      ), 0)`,
     [threadId, seq],
   )

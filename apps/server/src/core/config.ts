@@ -5,6 +5,7 @@
 import { homedir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
 import { type Environment, loadSelectedEnvFile } from './env-file.ts'
+import { expandHome } from './util/paths.ts'
 import { hasLocalTimeZone, simplifyTimeZone } from './util/time.ts'
 
 const loadedEnvFile = loadSelectedEnvFile()
@@ -182,9 +183,9 @@ function computerSettings(env: Environment) {
     computerProvider,
     computerEnabled,
     // In an env file no shell has expanded the "~".
-    computerHostRoots: env.COMPUTER_HOST_ROOTS?.split(delimiter).flatMap(
-      (root) => nonBlank(root)?.replace(/^~(?=\/|$)/, () => homedir()) ?? [],
-    ),
+    computerHostRoots: env.COMPUTER_HOST_ROOTS?.split(delimiter)
+      .flatMap((root) => nonBlank(root) ?? [])
+      .map((root) => expandHome(root, homedir())),
     computerImage: env.COMPUTER_IMAGE ?? 'kelvarn-computer:local',
     computerDeploymentId,
     computerE2bTemplate: nonBlank(env.COMPUTER_E2B_TEMPLATE) ?? 'desktop',

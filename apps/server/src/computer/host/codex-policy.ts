@@ -1,7 +1,8 @@
 import type { HostPolicy } from '#chat/codex/host-policy.ts'
+import { expandHome } from '#core/util/paths.ts'
 import { decideCommand } from '../policy/commands.ts'
 import { HostPathError, hostPath, isProtected, protectedKeys } from './paths.ts'
-import { expandHome, reachesRoot } from './remove.ts'
+import { reachesRoot } from './remove.ts'
 import { darwinShell } from './shell-darwin.ts'
 
 /** Codex runs its commands and writes its files itself, but under the same rules as the host computer. */

@@ -1,7 +1,7 @@
 /** What an `rm` would remove, and whether a move to the Trash can do the same. It reads the disk, and never throws. */
 import { existsSync, lstatSync, readdirSync, realpathSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
-import { isFolder } from '#core/util/paths.ts'
+import { expandHome, isFolder } from '#core/util/paths.ts'
 import { escapePattern } from '#core/util/pattern.ts'
 import { quoted } from '#core/util/shell.ts'
 import type { HostShell } from './shell.ts'
@@ -72,10 +72,6 @@ export function reachesRoot(pathOrPattern: string, { home, cwd, roots }: Removal
       return name === undefined ? takesAll : (expression?.test(name) ?? true)
     }),
   )
-}
-
-export function expandHome(path: string, home: string): string {
-  return path.replace(/^(~|\$HOME|\$\{HOME\})(?=\/|$)/, () => home)
 }
 
 /** For an approval card: the existing paths that a removal of any kind names. `undefined` when the line is none. */

@@ -1,7 +1,6 @@
 /** Follows a command line from folder to folder. A `cd` may fail or be skipped, so there can be several at once. */
 import { resolve } from 'node:path'
-import { isFolder } from '#core/util/paths.ts'
-import { expandHome } from '../host/remove.ts'
+import { expandHome, isFolder } from '#core/util/paths.ts'
 import { type Invocation, isOperand } from './invocation.ts'
 
 export interface Place {

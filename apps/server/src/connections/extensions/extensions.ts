@@ -7,7 +7,7 @@ import type { Sanitize } from '#core/secrets/scrub.ts'
 import { scrubTextFile } from '#core/secrets/scrub-files.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
 import { abortable, settlesWithin } from '#core/util/abort.ts'
-import { followLinks, isWithin } from '#core/util/paths.ts'
+import { expandHome, followLinks, isWithin } from '#core/util/paths.ts'
 import { replaceFile } from '#core/util/private-file.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { SingleFlights } from '#core/util/single-flight.ts'
@@ -23,7 +23,7 @@ import { Candidates } from './candidates.ts'
 import { type CopiedSkill, type CopyOptions, type CopyPlace, makeExecutionCopy, withPython } from './execution-copy.ts'
 import { importLocal } from './import/local.ts'
 import { Installer, installedFolder, isEdited } from './install/installer.ts'
-import { addressOf, type InspectRequest, inHome, inspect, type Surroundings } from './sources/inspect.ts'
+import { addressOf, type InspectRequest, inspect, type Surroundings } from './sources/inspect.ts'
 import { type Candidate, EXTENSIONS, type InstalledExtension, identityOf, isEnabledSkill } from './types.ts'
 
 interface ExtensionsOptions extends Surroundings {
@@ -68,7 +68,7 @@ export class Extensions {
   /** Whether an agent may look into the source. Where it reads no files itself, the user has to name the path. */
   mayOpen(source: string, words: string): boolean {
     const { agentsReadFiles, home } = this.#options
-    const path = inHome(source, home)
+    const path = expandHome(source, home)
     return agentsReadFiles || addressOf(source) !== undefined || (isAbsolute(path) && namesPath(words, path, home))
   }
 

@@ -9,6 +9,11 @@ export function isWithin(folder: string, path: string): boolean {
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }
 
+/** As a shell does for the "~" that a path begins with, or the variable. */
+export function expandHome(path: string, home: string): string {
+  return path.replace(/^(~|\$HOME|\$\{HOME\})(?=\/|$)/, () => home)
+}
+
 /** Follows links. `false` also when the disk won't tell. */
 export function isFolder(path: string): boolean {
   try {

@@ -7,7 +7,7 @@ import { unescape as percentDecode } from 'node:querystring'
 import { z } from 'zod'
 import { keysOf, pathKey } from '#computer/host/paths.ts'
 import { AppError } from '#core/errors.ts'
-import { isFolder, isWithin } from '#core/util/paths.ts'
+import { expandHome, isFolder, isWithin } from '#core/util/paths.ts'
 import { openReal, readReal } from '#core/util/real-file.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { parseSkill } from '../../skills/format.ts'
@@ -96,7 +96,7 @@ async function inspectRepository(shown: Checkout, request: InspectRequest, root:
 }
 
 async function inspectPath(request: InspectRequest, root: string, surroundings: Surroundings): Promise<Find[]> {
-  const given = inHome(request.source, surroundings.home)
+  const given = expandHome(request.source, surroundings.home)
   if (!existsSync(given))
     throw new AppError('本机没有这个文件或目录。请提供仓库网址、owner/repo 或本机的完整路径。', 422)
   const path = await realpath(given)
@@ -116,10 +116,6 @@ async function inspectPath(request: InspectRequest, root: string, surroundings: 
     await stageSkill(text, root)
   }
   return search({ source, version: await treeHash(root), root }, request)
-}
-
-export function inHome(path: string, home: string): string {
-  return path.replace(/^~(?=\/|$)/, () => home)
 }
 
 /** Of another agent program's folder only the skills are taken: the rest holds its sign-in. */

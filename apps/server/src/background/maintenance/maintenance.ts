@@ -5,7 +5,9 @@ import { SingleFlight } from '#core/util/single-flight.ts'
 /** In their order, by the names under which their failures are logged. A long one ends early when `signal` aborts. */
 type MaintenanceSteps = Record<string, (signal: AbortSignal) => Promise<unknown>>
 
-const PASS_EVERY_MS = 60_000
+const MINUTE_MS = 60_000
+/** Timers fire a little early now and then, and what is due on the minute would wait for the next one. */
+const AFTER_THE_MINUTE_MS = 20
 
 export class Maintenance {
   readonly #steps: MaintenanceSteps
@@ -18,13 +20,14 @@ export class Maintenance {
   }
 
   start(): void {
-    this.#timer ??= setInterval(() => void this.pass(), PASS_EVERY_MS)
+    if (this.#timer) return
+    this.#awaitMinute()
     void this.pass()
   }
 
   /** No step begins after this call. It answers when the one that is under way has ended. */
   async stop(): Promise<void> {
-    clearInterval(this.#timer)
+    clearTimeout(this.#timer)
     this.#stopped.abort()
     await this.#pass.running
   }
@@ -32,6 +35,15 @@ export class Maintenance {
   /** A call during a pass joins it. Never fails: a step that does is logged, and holds up no other. */
   pass(): Promise<void> {
     return this.#pass.run(() => this.#runSteps())
+  }
+
+  /** Routines are due on the whole minute. */
+  #awaitMinute(): void {
+    const delay = MINUTE_MS - (Date.now() % MINUTE_MS) + AFTER_THE_MINUTE_MS
+    this.#timer = setTimeout(() => {
+      this.#awaitMinute()
+      void this.pass()
+    }, delay)
   }
 
   async #runSteps(): Promise<void> {

@@ -32,11 +32,18 @@ function mentionedIds(event: ChatEvent): string[] {
 }
 
 /** Whether a row can follow those that hold the thread's list, with only the messages that were added to it. */
-export function goesOnFrom({ stored, messages: before }: ThreadHead, messages: readonly ChatMessage[]): boolean {
-  // A turn hands on the messages it didn't change as the very same objects, so this seldom looks into one.
-  const isSame = (message: ChatMessage, index: number) =>
-    message === messages[index] || isDeepStrictEqual(message, messages[index])
-  return stored && before.length > 0 && before.every(isSame)
+export function goesOnFrom(head: ThreadHead, messages: readonly ChatMessage[]): boolean {
+  return beginsWith(head, messages) && head.messages.every((message, index) => isSame(message, messages[index]))
+}
+
+/** Whether the stored list stands at the beginning of `messages`, whatever its messages say by now. */
+export function beginsWith({ stored, messages: before }: ThreadHead, messages: readonly ChatMessage[]): boolean {
+  return stored && before.length > 0 && before.every(({ id }, index) => id === messages[index]?.id)
+}
+
+/** A turn hands on the messages it didn't change as the very same objects, so this seldom looks into one. */
+export function isSame(one: ChatMessage, other: ChatMessage | undefined): boolean {
+  return one === other || isDeepStrictEqual(one, other)
 }
 
 /**

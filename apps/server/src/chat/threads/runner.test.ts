@@ -211,7 +211,7 @@ describe('a turn', () => {
     await first.start('一', saying('1')).done
     const transaction = vi.spyOn(first.store, 'transaction').mockRejectedValue(new Error('disk'))
     expect(await first.start('二', scripted(toolCall('c'))).done).toMatchObject({ outcome: 'normal' })
-    expect(transaction).toHaveBeenCalledTimes(3)
+    expect(transaction).toHaveBeenCalledTimes(4)
     transaction.mockRestore()
     await first.start('三', saying('3')).done
     const said = ['一', '1', '二', undefined, expect.stringContaining(zhCN.threads.didNotRun), '三', '3']

@@ -9,6 +9,7 @@ import { captureLog } from '../../../test/log.ts'
 import { saying, scripted, text, threadRunner, toolCall } from '../../../test/threads.ts'
 import type { Agent, AgentEvent } from '../engine/agent.ts'
 import type { ChatMessage } from '../messages/types.ts'
+import { byteSize } from './rows.ts'
 import { scrubThreads } from './scrub.ts'
 
 beforeEach(() => {
@@ -29,17 +30,39 @@ describe.skipIf(!hasPostgres)('on a PostgreSQL server', () =>
 )
 
 function runsContract(open: () => Promise<Store>) {
-  test('a turn stores what it adds, and the whole list only after it has changed an earlier message', async () => {
+  test('a turn stores what it adds and what it changes, and the whole list only after it has taken some away', async () => {
     const server = await threadRunner({ store: await open() })
     const stored = () => messagesByRow(server.store)
     await server.start('一', saying('1')).done
     await server.start('二', saying('2')).done
     expect(await stored()).toEqual(['一 1', '二 2'])
     await server.start('三', rewriting('1', 'one')).done
-    expect(await stored()).toEqual(['', '', '一 one 二 2 三'])
-    await server.start('四', saying('4')).done
-    expect(await stored()).toEqual(['', '', '一 one 二 2 三', '四 4'])
+    expect(await stored()).toEqual(['一 one', '二 2', '三'])
+    await server.start('四', rewriting('2')).done
+    expect(await stored()).toEqual(['', '', '', '一 one 二 三 四'])
+    await server.start('五', saying('5')).done
+    expect(await stored()).toEqual(['', '', '', '一 one 二 三 四', '五 5'])
     expect(JSON.stringify((await server.store.query('select events from runs')).rows)).not.toContain('SNAPSHOT')
+  })
+
+  test('a turn that opens with a change to earlier messages keeps it, and has a draft of only what it adds', async () => {
+    const server = await threadRunner({ store: await open() })
+    await server.start('一', saying('等审批')).done
+    await server.start('二', saying('2')).done
+    const base = await server.threads.runs.head('t')
+    const decided = base.messages.map((one) => (one.content === '等审批' ? { ...one, content: '已批准' } : one))
+    const messages = [...decided, { id: '三', role: 'user', content: '三' } as const]
+    const turn = { threadId: 't', runId: 'new', base, events: [], messages, createdAt: new Date().toISOString() }
+    await server.threads.runs.begin({ ...turn, owner, agentId: 'default' }, async () => {})
+
+    expect(await messagesByRow(server.store)).toEqual(['一 已批准', '二 2', '三'])
+    const { rows } = await server.store.query<{ events: object[]; messages: object[]; size: number }>(
+      'select events, messages, byte_size as size from runs order by seq',
+    )
+    for (const { events, messages, size } of rows) expect(size).toBe(byteSize(jsonb(events), jsonb(messages)))
+    await server.threads.runs.persist(turn)
+    expect(await messagesByRow(server.store)).toEqual(['一 已批准', '二 2', '三'])
+    expect(await (await threadRunner(server)).contents()).toEqual(['一', '已批准', '二', '2', '三'])
   })
 
   test('a draft grows by what each step adds, and a text that still streams stands in it in one piece', async () => {
@@ -89,7 +112,7 @@ function runsContract(open: () => Promise<Store>) {
     const slow = { ...run, messages: [...head.messages, { id: '慢', role: 'user', content: '慢' } as const] }
     await server.threads.runs.writeDraft(slow)
 
-    await server.start('三', rewriting('1', 'one')).done
+    await server.start('三', rewriting('1')).done
     expect((await server.threads.runs.drafts())[0]?.messages.map(({ content }) => content)).toEqual([
       '一',
       '1',
@@ -99,7 +122,7 @@ function runsContract(open: () => Promise<Store>) {
     ])
     await server.threads.runs.persist(slow)
     expect((await messagesByRow(server.store)).slice(0, 2)).toEqual(['', ''])
-    expect(await (await threadRunner(server)).contents()).toEqual(['一', 'one', '二', '2', '三', '慢'])
+    expect(await (await threadRunner(server)).contents()).toEqual(['一', '二', '2', '三', '1', '慢'])
   })
 
   test('a commit whose answer was lost tells nothing twice', async () => {
@@ -185,13 +208,14 @@ function runsContract(open: () => Promise<Store>) {
   })
 }
 
-/** Changes what an earlier message says, as a remote agent may. */
-function rewriting(from: string, to: string): Agent {
+/** Changes what an earlier message says, or takes it away, as a remote agent may. */
+function rewriting(from: string, to?: string): Agent {
   return {
     async run({ messages }, { emit }) {
-      const rewritten = messages.map(
-        (message): ChatMessage => (message.content === from ? { ...message, content: to } : message),
-      )
+      const rewritten = messages.flatMap((message): ChatMessage | [] => {
+        if (message.content !== from) return message
+        return to === undefined ? [] : { ...message, content: to }
+      })
       emit({ type: EventType.MESSAGES_SNAPSHOT, messages: rewritten })
     },
   }

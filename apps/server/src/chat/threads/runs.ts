@@ -1,7 +1,8 @@
 /**
- * The stored runs of threads. A run holds only the messages that it has added to the thread's list, unless it has
- * changed earlier ones: then it holds the whole list, and the runs before it only their events. A running turn has a
- * draft, which storing its run removes.
+ * The stored runs of threads. A run holds only the messages that it has added to the thread's list. When it has changed
+ * what earlier ones say, as the outcome of an approval does, the rows that hold those are written anew. Only when it
+ * has taken some away or put them in another order does it hold the whole list, and the runs before it their events:
+ * a row takes no more than 256 MB. A running turn has a draft, which storing its run removes.
  */
 import { jsonb, type Query } from '#core/db/store.ts'
 import type { ChatEvent } from '../engine/agent.ts'
@@ -10,11 +11,12 @@ import { type CachedHistory, holdsOnlyCopy, type ThreadCache } from './cache.ts'
 import { compactSafely } from './compaction.ts'
 import { type Draft, draftId, readDrafts, writeDraft } from './drafts.ts'
 import { ThreadNotFoundError } from './errors.ts'
-import { firstSeen, goesOnFrom, hasTime, joinLists, withTimes } from './message-lists.ts'
+import { beginsWith, firstSeen, hasTime, isSame, joinLists, withTimes } from './message-lists.ts'
 import { threadNameFrom } from './name.ts'
 import { withoutSnapshots } from './replay.ts'
 import {
   BEGINS_LIST,
+  byteSize,
   IS_RUN,
   IS_TAIL,
   insertRow,
@@ -40,6 +42,20 @@ interface StoredForm {
   /** What the run's own row holds of it: its end if `isTail`, else all. */
   own: readonly ChatMessage[]
   isTail: boolean
+  /** The earlier rows whose messages the run has changed. */
+  revised: RevisedRow[]
+}
+
+interface RevisedRow {
+  seq: number
+  messages: readonly ChatMessage[]
+  /** By how many bytes they have grown. */
+  growth: number
+}
+
+interface Revision {
+  messages: ChatMessage[]
+  revised: RevisedRow[]
 }
 
 interface ListRow {
@@ -49,7 +65,7 @@ interface ListRow {
   created_at: Date
 }
 
-const NO_HEAD: ThreadHead = { runId: null, messages: [], seq: 0, listSeq: 0, stored: false }
+const NO_HEAD: ThreadHead = { runId: null, messages: [], seq: 0, rows: [], stored: false }
 
 /** Checks no owner. What is written for a thread that doesn't exist is dropped: a deleted one never comes back. */
 export class Runs {
@@ -87,7 +103,7 @@ export class Runs {
       if (!thread) return
       const history = this.#cache.history(threadId)
       const head = await this.#headOf(threadId, history)
-      const { events, messages, own, isTail } = this.#storedForm(thread.owner, run, head, overtaken)
+      const { events, messages, own, isTail, revised } = this.#storedForm(thread.owner, run, head, overtaken)
       const marks = { ...(meta && this.#store.cleanRecord(thread.owner, meta)), ...(isTail && TAIL) }
 
       const stored = await this.#store.transaction(async (query) => {
@@ -99,6 +115,7 @@ export class Runs {
         if (meta && !this.#cache.sent.has(threadId)) {
           await query('update agents set unread = true where owner = $1 and id = $2', [thread.owner, thread.agentId])
         }
+        for (const row of revised) await reviseRow(query, row)
         // A commit whose answer was lost is tried again.
         await query('delete from runs where thread_id = $1 and id = $2 and seq > $3', [threadId, runId, head.seq])
         const seq = await insertRow(query, {
@@ -111,14 +128,15 @@ export class Runs {
           createdAt,
           replacing: { id: draftId(runId), after: base.seq },
         })
-        const listSeq = isTail ? head.listSeq : seq
+        const rows = [...(isTail ? head.rows : []), { seq, count: own.length }]
+        const listSeq = rows[0]?.seq ?? seq
         if (base.seq < listSeq) await emptyEarlierLists(query, threadId, listSeq)
-        return { touched, seq, listSeq }
+        return { touched, seq, rows }
       })
 
-      const { touched, seq, listSeq } = stored
+      const { touched, seq, rows } = stored
       for (const row of touched) this.#cache.rows.set(threadId, threadRow(row))
-      history.head = { runId, messages, seq, listSeq, stored: true }
+      history.head = { runId, messages, seq, rows, stored: true }
       history.draft = undefined
       history.runs?.push({ runId, events, createdAt })
     })
@@ -161,15 +179,21 @@ export class Runs {
     return this.#cache.exclusive(threadId, async () => {
       const known = this.#cache.rows.get(threadId)
       const history = this.#cache.history(threadId)
-      const head = known ? await this.#headOf(threadId, history) : NO_HEAD
+      const stored = known ? await this.#headOf(threadId, history) : NO_HEAD
+      // Else the draft would have to hold the whole list.
+      const changes = isNext(draft, stored) && beginsWith(stored, draft.messages)
+      const { messages, revised } = changes ? this.#revision(owner, stored, draft.messages) : { ...stored, revised: [] }
+      const head = { ...stored, messages }
       const { thread, written } = await this.#store.transaction(async (query) => {
         const row = known ?? (await insertThread(query, { id: threadId, owner, agentId }))
         if (row?.owner !== owner) throw new ThreadNotFoundError()
+        for (const one of revised) await reviseRow(query, one)
         const rows = await writeDraft(this.#store.within(query), draft, head)
         await inTransaction(query)
         return { thread: row, written: rows }
       })
       this.#cache.rows.set(threadId, thread)
+      if (revised.length > 0) history.head = head
       history.draft = written
     })
   }
@@ -193,16 +217,40 @@ export class Runs {
   }
 
   #storedForm(owner: string, run: Run, head: ThreadHead, overtaken: boolean): StoredForm {
-    const isNext = head.runId === run.base.runId && head.seq === run.base.seq
-    const list = isNext ? run.messages : joinLists(head.messages, run.messages, overtaken)
-    const isTail = goesOnFrom(head, list)
-    const before = isTail ? head.messages : []
+    // A late run changes nothing of what was stored since it began.
+    const list = isNext(run, head) ? run.messages : joinLists(head.messages, run.messages, overtaken)
+    const isTail = beginsWith(head, list)
+    const { messages: before, revised } = isTail ? this.#revision(owner, head, list) : { messages: [], revised: [] }
     const added = withTimes(list.slice(before.length), () => run.createdAt)
     const clean = this.#store.cleanRecord(owner, { events: compactSafely(run.events), messages: added })
     // Earlier messages stay the very same objects: their sizes and encodings are remembered by identity.
     const cached = new Set(head.messages)
     const own = clean.messages.map((one) => (cached.has(one) ? one : asRead(one)))
-    return { events: asRead(clean.events), messages: [...before, ...own], own, isTail }
+    return { events: asRead(clean.events), messages: [...before, ...own], own, isTail, revised }
+  }
+
+  /** The stored list with what `list` makes of its messages, and the rows that have to be written anew for that. */
+  #revision(owner: string, head: ThreadHead, list: readonly ChatMessage[]): Revision {
+    const revised: RevisedRow[] = []
+    let end = 0
+    const messages = head.rows.flatMap(({ seq, count }) => {
+      const start = end
+      end += count
+      const before = head.messages.slice(start, end)
+      const now = list.slice(start, end)
+      if (now.every((message, index) => message === before[index])) return before
+
+      const timed = withTimes(now, (id) => String(before.find((message) => message.id === id)?.metadata?.at))
+      const clean = this.#store.cleanRecord(owner, timed).map((message, index) => {
+        const [known, read] = [before[index], asRead(message)]
+        return known && isSame(known, read) ? known : read
+      })
+      if (clean.some((message, index) => message !== before[index])) {
+        revised.push({ seq, messages: clean, growth: byteSize(jsonb(clean)) - byteSize(jsonb(before)) })
+      }
+      return clean
+    })
+    return { messages, revised }
   }
 
   async #headOf(threadId: string, history: CachedHistory): Promise<ThreadHead> {
@@ -217,7 +265,8 @@ export class Runs {
     const list = rows.flatMap((row) => row.messages)
     const times = list.every(hasTime) ? undefined : firstSeen(await this.#readRuns(threadId))
     const messages = withTimes(list, (id) => times?.get(id) ?? first.created_at.toISOString())
-    return { runId: newest.id, messages, seq: newest.seq, listSeq: first.seq, stored: !times }
+    const parts = rows.map((row) => ({ seq: row.seq, count: row.messages.length }))
+    return { runId: newest.id, messages, seq: newest.seq, rows: parts, stored: !times }
   }
 
   /** The thread's whole list as the run in that row left it. */
@@ -245,6 +294,18 @@ export class Runs {
     )
     return rows.map((row) => ({ runId: row.id, events: row.events, createdAt: row.created_at.toISOString() }))
   }
+}
+
+function isNext({ base }: Run, { runId, seq }: ThreadHead): boolean {
+  return runId === base.runId && seq === base.seq
+}
+
+/** Once: a commit whose answer was lost is tried again. */
+async function reviseRow(query: Query, { seq, messages, growth }: RevisedRow): Promise<void> {
+  await query(
+    'update runs set messages = $2::jsonb, byte_size = byte_size + $3 where seq = $1 and messages <> $2::jsonb',
+    [seq, jsonb(messages), growth],
+  )
 }
 
 /** Takes the lists from the runs before the row `seq`, with their snapshots. Those that a draft builds on stay. */

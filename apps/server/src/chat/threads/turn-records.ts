@@ -1,4 +1,4 @@
-import type { Owned, Query, Store } from '#core/db/store.ts'
+import { type Owned, type Query, type Store, SYNC_WITH_LATER_COMMIT } from '#core/db/store.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import type { RunInput } from '../engine/agent.ts'
 import { wakeResults } from '../engine/conversation/tools/send-message.ts'
@@ -22,7 +22,13 @@ export function newTurn(agentId: string, input: Pick<RunInput, 'threadId' | 'run
   }
 }
 
-type RecordStore = Pick<Store, 'query' | 'within' | 'get' | 'put' | 'compareAndSwap' | 'scanByStatus'>
+interface TurnEnding {
+  outcome: TurnOutcome
+  owed?: boolean
+  runFollows?: boolean
+}
+
+type RecordStore = Pick<Store, 'query' | 'transaction' | 'within' | 'get' | 'put' | 'compareAndSwap' | 'scanByStatus'>
 
 /** Why each turn ran and how it ended. `follow` and `end` log a failure instead of raising it: the turn goes on. */
 export class TurnRecords {
@@ -56,11 +62,18 @@ export class TurnRecords {
     await records.put(owner, { ...turn, startedAt, afterCutOffs: byUser ? undefined : cutOffsUpTo(previous) })
   }
 
-  /** The thread's owed flag is left alone when a later turn has begun. */
-  async end(owner: string, turn: NewTurn, outcome: TurnOutcome, owed: boolean): Promise<void> {
+  /**
+   * The thread's owed flag is left alone when a later turn has begun. With `runFollows` a crash may undo this until the
+   * turn's run is stored: the turn then counts as cut off, as it would have a moment before.
+   */
+  async end(owner: string, turn: NewTurn, { outcome, owed = false, runFollows = false }: TurnEnding): Promise<void> {
     try {
-      if (!this.isOvertaken(turn)) await this.setOwed(owner, turn.threadId, owed)
-      await this.change(owner, turn.id, { outcome, endedAt: new Date().toISOString() })
+      await this.#store.transaction(async (query) => {
+        if (runFollows) await query(SYNC_WITH_LATER_COMMIT)
+        const records = new TurnRecords(this.#store.within(query))
+        if (!this.isOvertaken(turn)) await records.setOwed(owner, turn.threadId, owed)
+        await records.change(owner, turn.id, { outcome, endedAt: new Date().toISOString() })
+      })
     } catch (error) {
       backgroundFailure('turn record', error)
     }

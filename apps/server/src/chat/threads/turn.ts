@@ -140,7 +140,7 @@ export class Turn {
     } catch (error) {
       backgroundFailure('chat run', error)
       await setContinuationStatus(this.#services, owner, this.record, 'failed')
-      await this.#services.records.end(owner, this.record, 'error', false)
+      await this.#services.records.end(owner, this.record, { outcome: 'error' })
       return { last: runError(zhCN.threads.runFailed, 'RUN_FAILED') }
     }
   }
@@ -265,7 +265,7 @@ export class Turn {
     this.#audience.send({ type: EventType.MESSAGES_SNAPSHOT, messages: await this.#audience.show(messages) })
 
     const owed = !this.stopRequested && !waitsForPage && owesResult(messages)
-    await records.end(owner, this.record, outcome, owed)
+    await records.end(owner, this.record, { outcome, owed, runFollows: true })
     await this.#store(
       { ...run, events: [...run.events, ...closing, last], messages },
       { meta: said.meta, overtaken: records.isOvertaken(this.record) },

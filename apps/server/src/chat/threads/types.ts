@@ -58,10 +58,16 @@ export interface ThreadHead {
   messages: readonly ChatMessage[]
   /** The row of the newest stored run. */
   seq: number
-  /** The row that the stored list begins with. */
-  listSeq: number
+  /** The rows that hold the stored list, one part after the other. */
+  rows: readonly ListPart[]
   /** Whether the stored list is `messages`, so that a row may hold only what follows. */
   stored: boolean
+}
+
+/** How many of a thread's messages the row `seq` holds. */
+export interface ListPart {
+  seq: number
+  count: number
 }
 
 /** A run on its way to the store, finished or as a draft. */

@@ -5,8 +5,9 @@ import { expect, test } from 'vitest'
 import { captureLog } from '../../../test/log.ts'
 import { onSocket } from '../../../test/socket.ts'
 import type { ChatEvent } from '../engine/agent.ts'
+import type { ChatMessage } from '../messages/types.ts'
 import { leavable, ReplayChannel } from '../threads/channel.ts'
-import { type EventStreamOptions, eventStream } from './event-stream.ts'
+import { type EventStreamOptions, eventStream, singleEvent } from './event-stream.ts'
 
 const note = (value: string): ChatEvent => ({ type: EventType.CUSTOM, name: 'note', value })
 
@@ -62,4 +63,18 @@ test('events that cannot be read end in an error, not in what looks like success
   }
   expect(await eventStream(broken()).text()).toMatch(/一"\}\n\ndata: \{"type":"RUN_ERROR".*\}\n\n$/)
   expect(JSON.stringify(log.lines())).toContain('chat stream')
+})
+
+test('a snapshot brings its messages as they are, also when they have been sent before', async () => {
+  const picture = { type: 'image' as const, source: { type: 'data' as const, mimeType: 'image/png', value: 'AA==' } }
+  const messages: ChatMessage[] = [
+    { id: '一', role: 'user', content: [picture] },
+    { id: '二', role: 'assistant', content: '第一行\n第二行' },
+  ]
+  for (const sent of [messages, messages.slice(1), [], messages]) {
+    const event = { type: EventType.MESSAGES_SNAPSHOT, messages: sent, timestamp: 1 } as const
+    const [data, ...rest] = (await singleEvent(event).text()).split('\n\n')
+    expect(JSON.parse(data?.slice('data: '.length) ?? '')).toEqual(event)
+    expect(rest).toEqual([''])
+  }
 })

@@ -2,6 +2,8 @@ import { EventType } from '@ag-ui/core'
 import { backgroundFailure } from '#core/log/index.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ChatEvent } from '../engine/agent.ts'
+import { holdsPictures } from '../history/pictures.ts'
+import type { ChatMessage } from '../messages/types.ts'
 
 export interface EventStreamOptions {
   /** A comment line goes out after so much silence. */
@@ -11,6 +13,8 @@ export interface EventStreamOptions {
 }
 
 const HEADERS = { 'Content-Type': 'text/event-stream' }
+const COMMA = Buffer.from(',')
+const encodings = new WeakMap<ChatMessage, Buffer>()
 
 /**
  * The events as server-sent events, each taken only when the page is ready for it. A page that leaves or stops reading
@@ -37,7 +41,7 @@ export function eventStream(
     clearInterval(timer)
     if (gone) return
     if (next.done) return stream.close()
-    stream.enqueue(Buffer.from(frame(next.value)))
+    stream.enqueue(frame(next.value))
     timer = setTimeout(() => {
       letGo()
       // Not `close`: it would wait for the reader, and a page takes a stream that simply ends for a finished turn.
@@ -60,6 +64,20 @@ function failure(error: unknown): IteratorResult<ChatEvent> {
   return { value: { type: EventType.RUN_ERROR, message: zhCN.server.requestFailed, code: 'RUN_FAILED' } }
 }
 
-function frame(event: ChatEvent): string {
-  return `data: ${JSON.stringify(event)}\n\n`
+function frame(event: ChatEvent): Buffer<ArrayBuffer> {
+  if (event.type !== EventType.MESSAGES_SNAPSHOT) return Buffer.from(`data: ${JSON.stringify(event)}\n\n`)
+  const { messages, ...others } = event
+  const opening = JSON.stringify({ ...others, messages: [] }).slice(0, -']}'.length)
+  const list = messages.flatMap((message, index) => (index > 0 ? [COMMA, encoded(message)] : [encoded(message)]))
+  return Buffer.concat([Buffer.from(`data: ${opening}`), ...list, Buffer.from(']}\n\n')])
+}
+
+/** Every turn ends with all messages of its thread, most of which are the very same objects as in the turn before. */
+function encoded(message: ChatMessage): Buffer {
+  const known = encodings.get(message)
+  if (known) return known
+  const bytes = Buffer.from(JSON.stringify(message))
+  // Pictures would take their size in memory a second time.
+  if (!holdsPictures(message)) encodings.set(message, bytes)
+  return bytes
 }

@@ -20,6 +20,12 @@ type RecordRedactor = (owner: string, value: unknown) => unknown
 
 type Fields = Record<string, unknown>
 
+/**
+ * Begins a transaction whose commit doesn't wait for the disk. A crash, also a kill of the embedded database, may lose
+ * it until another commit has waited.
+ */
+export const SYNC_WITH_LATER_COMMIT = 'set local synchronous_commit to off'
+
 const INTERRUPTED = 'Server restarted during execution. Check the provider before creating another action.'
 
 /**

@@ -1,6 +1,6 @@
 /** What the models were used for and what it cost: a row of totals for each run, and a record of each attempt. */
 
-import { jsonb, type Query, type Store } from '../db/store.ts'
+import { jsonb, type Query, type Store, SYNC_WITH_LATER_COMMIT } from '../db/store.ts'
 import { backgroundFailure } from '../log/index.ts'
 import { SerialQueues } from '../util/serial.ts'
 import { callKey, type ModelCallRow, type TokenCounts, type UsageReport } from './meter.ts'
@@ -79,10 +79,11 @@ export class Usage {
 
   /**
    * An attempt may be reported any number of times: the run's totals move by the difference to its stored record.
-   * A run id that belongs to another owner is left alone.
+   * A run id that belongs to another owner is left alone. A crash may lose the newest report.
    */
   #recordCalls(owner: string, usage: RunUsage): Promise<void> {
     const record = async (query: Query) => {
+      await query(SYNC_WITH_LATER_COMMIT)
       await insertRun(query, owner, usage, { promptTokens: 0, completionTokens: 0 }, null)
       const { rows } = await query<Tally>(
         `select prompt_tokens "promptTokens", completion_tokens "completionTokens", unknown_calls "unknownCalls"

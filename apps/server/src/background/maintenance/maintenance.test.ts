@@ -1,0 +1,17 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { Maintenance } from './maintenance.ts'
+
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+test('what is due on the minute is not kept waiting for the next pass', async () => {
+  vi.useFakeTimers({ now: new Date('2026-05-01T04:57:48.3Z') })
+  const passes: string[] = []
+  const maintenance = new Maintenance({ note: async () => passes.push(new Date().toISOString()) })
+  maintenance.start()
+  await vi.advanceTimersByTimeAsync(80_000)
+  await maintenance.stop()
+  await vi.advanceTimersByTimeAsync(80_000)
+  expect(passes.map((at) => at.slice(11, 19))).toEqual(['04:57:48', '04:58:00', '04:59:00'])
+})

@@ -26,6 +26,7 @@ test.for([
   ['~/../a.pdf', 'a.pdf', '文件不在家目录内'],
   ['~/run.command', 'a.pdf', '不支持打开此文件类型'],
   ['~/link.pdf', 'link.pdf', '不支持打开此文件类型'],
+  ['~/moved.pdf', 'moved.pdf', '可能已经移走'],
   ['http://127.0.0.1:9/a.pdf', 'a.pdf/run.command', '不支持打开此文件类型'],
 ] as const)('refuses to open %s as %s', async ([source, name, refusal]) => {
   const { home, shell } = atHome()

@@ -32,7 +32,9 @@ export async function openMcpConfig(dataDir: string, shell: Opener): Promise<voi
 export async function openFile(source: string, name: string, storageDir: string, shell: Opener): Promise<void> {
   if (source.startsWith('~/')) {
     // The system opens what a link points to, whatever the link is called.
-    const target = await realpath(checkedDocument(homePath(source)))
+    const target = await realpath(checkedDocument(homePath(source))).catch((cause: unknown) => {
+      throw new Error('文件打不开，可能已经移走、改名或删除了', { cause })
+    })
     return open(checkedDocument(target), shell)
   }
   return open(await download(source, checkedDocument(name), join(storageDir, 'opened-files')), shell)

@@ -1,6 +1,6 @@
 /** The server as a process: who gets in, when it refuses to start, how it stops, and what a kill leaves. */
 import { once } from 'node:events'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { join } from 'node:path'
@@ -89,6 +89,8 @@ test.skipIf(lacks('unshare'))(
     expect(readdirSync(home)).toEqual(['.Trash'])
     await sample.server.stop()
 
+    await expect(start({ ...installation, env })).rejects.toThrow('演示模式')
+    rmSync(join(installation.dataDir, 'sample-workspace'))
     const live = await start({ ...installation, env })
     live.token = sample.server.token
     expect((await live.request('GET', '/api/agents')).status).toBe(401)

@@ -15,6 +15,8 @@ import { Artifacts } from './artifacts.ts'
 import { artifactRoutes } from './routes.ts'
 
 const chat = { agentId: 'default', threadId: 't' }
+/** Older ones don't know the header that keeps a page's script from connecting. */
+const SHELL_CHROMIUM = 156
 
 async function server() {
   const [store, dataDir] = [await emptyStore(), realpathSync(temporaryFolder())]
@@ -81,7 +83,9 @@ test.skipIf(lacks('chromium'))('a page runs in a browser, but in no origin, and 
   expect(asked.filter((path) => path !== '/favicon.ico')).toEqual(['/page'])
 })
 
-test.skipIf(lacks('chromium'))('a page in a card sends nothing by WebRTC either', async () => {
+test.skipIf(lacks('chromium'))('a page in a card sends nothing by WebRTC either', async ({ skip }) => {
+  const browser = await launchChromium()
+  skip(Number.parseInt(browser.version(), 10) < SHELL_CHROMIUM, `needs Chromium ${SHELL_CHROMIUM}, as the shell has it`)
   const heard = vi.fn()
   const socket = createSocket('udp4', heard).bind(0, '127.0.0.1')
   onTestFinished(() => void socket.close())
@@ -100,7 +104,7 @@ test.skipIf(lacks('chromium'))('a page in a card sends nothing by WebRTC either'
   const { url } = await onSocket((request) =>
     request.url.endsWith('/a') ? content(id, 1) : new Response(card, { headers: { 'Content-Type': 'text/html' } }),
   )
-  const page = await (await launchChromium()).newPage()
+  const page = await browser.newPage()
   await page.goto(url)
   await expect.poll(() => page.title(), { timeout: 60_000 }).toBe('done')
   expect(heard).not.toHaveBeenCalled()

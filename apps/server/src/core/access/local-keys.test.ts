@@ -1,4 +1,4 @@
-import { chmodSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder, testConfig } from '../../../test/config.ts'
@@ -23,11 +23,9 @@ test('the first start makes the keys; later ones reuse them and make them privat
   expect(redactText(`${first.accessKey} ${first.encryptionKey} ${signing}`)).toBe('[redacted] [redacted] [redacted]')
 })
 
-test.each([
-  { mode: 'sample' },
-  { accessKey: 'an-access-key-from-a-variable', encryptionKey: Buffer.alloc(32, 91).toString('base64') },
-] as const)('%j needs no key files', async (overrides) => {
-  const config = testConfig(overrides)
+test('keys from the environment need no files', async () => {
+  const encryptionKey = Buffer.alloc(32, 91).toString('base64')
+  const config = testConfig({ accessKey: 'an-access-key-from-a-variable', encryptionKey })
   expect(await localKeys(config)).toEqual(config)
   expect(readdirSync(config.dataDir)).toEqual([])
 })
@@ -35,6 +33,14 @@ test.each([
 test('a sample workspace, where anybody may sign in, never starts in a live folder', async () => {
   const { dataDir } = await localKeys(testConfig())
   await expect(localKeys(testConfig({ mode: 'sample', dataDir }))).rejects.toThrow(dataDir)
+})
+
+test('a folder in which anybody could sign in doesn’t go live until its mark is deleted', async () => {
+  const { dataDir } = await localKeys(testConfig({ mode: 'sample' }))
+  const [mark = ''] = readdirSync(dataDir)
+  await expect(localKeys(testConfig({ dataDir }))).rejects.toThrow(join(dataDir, mark))
+  rmSync(join(dataDir, mark))
+  expect(await localKeys(testConfig({ dataDir }))).toHaveProperty('accessKey')
 })
 
 test.each([

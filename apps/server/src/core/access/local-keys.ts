@@ -1,7 +1,7 @@
 /** The server's three keys. Each is made at the first start and kept as a file in the data folder. */
 import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { chmod, mkdir } from 'node:fs/promises'
+import { chmod, mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isBase64Key, KEY_BYTES } from '@assistant/integrations/vault'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -15,21 +15,29 @@ export const keyFiles = {
   signing: 'session-signing-key',
 } as const
 
+/** Left in the folder by every start of a sample workspace. */
+const SAMPLE_MARK = 'sample-workspace'
+
 /**
  * In live mode, the configuration with its access and encryption keys, from the files where the environment gave
  * none. An unusable key stops the start, and the message names where it came from: whoever deletes a sound key file
  * loses every saved secret.
  *
  * A sample workspace, where anybody may sign in, keeps no secrets. It doesn't start where the user has worked: others
- * would read that, and could have the saved keys sent to them once the server is live again.
+ * would read that, and could have the saved keys sent to them once the server is live again. Nor does the server go live
+ * where a sample workspace was: what others have left there would act for the user.
  */
 export async function localKeys(config: ServerConfig): Promise<ServerConfig> {
   const texts = zhCN.localKeys
+  const sampleMark = join(config.dataDir, SAMPLE_MARK)
   if (config.mode === 'sample') {
     const isLive = [keyFiles.access, keyFiles.encryption].some((name) => existsSync(join(config.dataDir, name)))
     if (isLive) throw new Error(texts.sampleInLiveFolder(config.dataDir))
+    await mkdir(config.dataDir, { recursive: true, mode: 0o700 })
+    await writeFile(sampleMark, '')
     return { ...config, encryptionKey: undefined }
   }
+  if (existsSync(sampleMark)) throw new Error(texts.liveInSampleFolder(config.dataDir, sampleMark))
   await mkdir(config.dataDir, { recursive: true, mode: 0o700 })
   await restrict(config.dataDir, 0o700)
 

@@ -4,6 +4,7 @@
  * the next one waits for a lock that is never released, at full speed and with the whole thread.
  */
 import { PGlite, type PGliteOptions, protocol } from '@electric-sql/pglite'
+import { zhCN } from '#i18n/zh-CN/index.ts'
 import { backgroundFailure } from '../log/index.ts'
 
 /** The status with which the engine leaves a statement that has failed in the ordinary way. */
@@ -29,8 +30,7 @@ export class Engine extends PGlite {
     const engine = new Engine(options)
     // All that it says itself is "Aborted()" and the like. Who takes that for a broken database deletes the folder.
     await engine.waitReady.catch((cause: unknown) => {
-      const advice = 'The disk may be full or read-only. Keep the data folder: with room again it may open as it was.'
-      throw new Error(`The database can't be opened. ${advice}`, { cause })
+      throw new Error(zhCN.server.databaseUnavailable, { cause })
     })
     engine.#watch()
     return engine

@@ -17,7 +17,8 @@ export type Script = (Answer | string)[] | ((request: ProviderRequest) => Answer
 
 /** A bare string stands for `{ text }`. */
 export interface Answer {
-  reasoning?: string | Chunk[]
+  /** What follows it is only read once it is over. */
+  reasoning?: string | Chunk[] | AsyncIterable<string>
   /** `['Hel', hold, 'lo']` stops in mid-answer. */
   text?: string | Chunk[]
   /** `args` given as a string is sent as it stands, JSON or not. */
@@ -189,15 +190,16 @@ async function* chunksOf(answer: Answer, model: string): AsyncGenerator<object |
 }
 
 async function completionOf(answer: Answer, model: string): Promise<object> {
-  const message = { role: 'assistant', reasoning_content: '', content: '', tool_calls: callsOf(answer) }
-  for await (const words of wordsOf(answer.reasoning)) message.reasoning_content += words
+  let reasoning_content = ''
+  for await (const words of wordsOf(answer.reasoning)) reasoning_content += words
+  const message = { role: 'assistant', reasoning_content, content: '', tool_calls: callsOf(answer) }
   for await (const words of wordsOf(answer.text)) message.content += words
   const choice = { index: 0, message, finish_reason: answer.breakOff ? null : finishReasonOf(answer) }
   return { id: `chatcmpl-${randomUUID()}`, model, choices: [choice], usage: usageOf(answer) }
 }
 
-async function* wordsOf(chunks: string | Chunk[] = []): AsyncGenerator<string> {
-  for (const chunk of [chunks].flat()) {
+async function* wordsOf(chunks: string | Chunk[] | AsyncIterable<string> = []): AsyncGenerator<string> {
+  for await (const chunk of typeof chunks === 'string' ? [chunks] : chunks) {
     if (typeof chunk === 'string') yield chunk
     else await chunk.wait()
   }

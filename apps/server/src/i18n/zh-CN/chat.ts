@@ -22,6 +22,8 @@ export function dateAndTime(date: Date, timeZone: string): string {
 }
 
 export const chat = {
+  choiceTitle: '用户点了选项卡',
+  choiceNote: '上面那句英文是系统代写的。仍用对话原来的语言回答。',
   // Shown as the error of a run.
   stepLimit: '说一声「继续」，我接着做。',
   modelIdleTimeout: '模型两分钟没有回应，已经停下了。可以再发一次。',

@@ -76,7 +76,7 @@ describe('choice panels', () => {
 
     expect(await chat.turn({ messages })).toMatchObject({ said: 'Booked', failure: undefined })
     await settled()
-    expect(chat.sent().history[0]?.content).toMatch(/^I choose “Train”/)
+    expect(chat.sent().history[0]?.content).toMatch(/^I choose “Train”.*仍用对话原来的语言回答/s)
     expect(messages).toEqual([click(panel)])
     expect(await chat.choices.headSnapshot(OWNER, THREAD)).toMatchObject({ selectedId: 'Train' })
     expect((await chat.store.query('select id from run_usage')).rows).toEqual([{ id: 'r1:choices' }])

@@ -25,6 +25,7 @@ export async function withChoiceInWords(
     const { continuation: content } = await choices.select(owner, input.threadId, readChoice(userTextOf(input)))
     return {
       ...input,
+      context: [...input.context, { description: zhCN.chat.choiceTitle, value: zhCN.chat.choiceNote }],
       messages: input.messages.map((message) => (message === click ? { ...click, content } : message)),
     }
   } catch (error) {

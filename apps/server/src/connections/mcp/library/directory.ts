@@ -62,11 +62,15 @@ export function connectorDirectory(): ConnectorItem[] {
   return [...services, ...installableDirectory()]
 }
 
+/** Without those whose address nobody knows. */
 export function installableDirectory(): ConnectorItem[] {
+  const isKnown = ({ source }: InventoryRow) => !source.endsWith('.invalid')
   const offered = (row: InventoryRow) => ({ ...row, ...UNUSED, authentication: 'none', installable: true }) as const
   return [
-    ...inventory.map((row) => ({ ...offered(row), sourceLabel: '资料索引', website: officialWebsite(row.source) })),
-    ...skillFolders.map((row) => ({ ...offered(row), sourceLabel: '技能仓库' })),
+    ...inventory
+      .filter(isKnown)
+      .map((row) => ({ ...offered(row), sourceLabel: '资料索引', website: officialWebsite(row.source) })),
+    ...skillFolders.filter(isKnown).map((row) => ({ ...offered(row), sourceLabel: '技能仓库' })),
   ]
 }
 

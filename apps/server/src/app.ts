@@ -24,6 +24,10 @@ import { buildHttp } from './composition/http.ts'
 import { buildScrubber } from './composition/scrubs.ts'
 import type { Later, System } from './composition/system.ts'
 
+// At this signal Node would open its debugger, and any command of an agent could have the server read out its keys.
+// `npm start` also gives Node's own option, which holds before this line is reached.
+process.on('SIGUSR1', () => {})
+
 /** What a desktop host brings. */
 export interface HostOptions extends ComputerHost {
   keychain?: Keychain

@@ -11,8 +11,14 @@ import { json } from 'node:stream/consumers'
 import { onTestFinished } from 'vitest'
 import { DISPLAY, type Sandbox, type Sandboxes } from '#computer/remote/sandboxes.ts'
 import { temporaryFolder } from './config.ts'
+import { lacks } from './programs.ts'
 
-export const SANDBOX_PROGRAMS = ['bwrap', 'nsenter', 'Xvfb', 'xdotool', 'scrot', 'pgrep', 'python3']
+const PROGRAMS = ['bwrap', 'nsenter', 'Xvfb', 'xdotool', 'xmodmap', 'scrot', 'pgrep', 'python3']
+
+/** For `test.skipIf`. Only root may enter the machine. */
+export function lacksSandboxes(...otherPrograms: string[]): boolean {
+  return process.getuid?.() !== 0 || lacks(...PROGRAMS, ...otherPrograms)
+}
 
 export function localSandboxes(): Sandboxes & { sandbox: Sandbox } {
   const disk = temporaryFolder()

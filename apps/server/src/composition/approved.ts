@@ -1,5 +1,6 @@
 import type { Proposal, ProposalData } from '@assistant/domain/proposals'
 import { runApproved, runApprovedDelete } from '#computer/service/approved.ts'
+import { whenFree } from '#computer/service/lease.ts'
 import { mcpApproved } from '#connections/mcp/tools/mcp-tools.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
 import { backgroundFailure } from '#core/log/index.ts'
@@ -14,8 +15,8 @@ export async function execute(
   targetVersion?: string,
 ): Promise<string> {
   const { kind, data } = proposal
-  if (kind === 'computer.command') return runCommand(system, owner, data)
-  if (kind === 'computer.delete') return runApprovedDelete(system.computer, owner, data)
+  if (kind === 'computer.command') return whenFree(() => runCommand(system, owner, data))
+  if (kind === 'computer.delete') return whenFree(() => runApprovedDelete(system.computer, owner, data))
   if (kind === 'computer.desktop') return system.desktop.replay(data)
   if (kind === 'mcp.call') return mcpApproved(system.connections.hub, data)
   return system.workspace.execute(owner, proposal, connectionId, targetVersion)

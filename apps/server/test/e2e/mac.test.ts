@@ -126,6 +126,10 @@ test.skipIf(missing)('commands across a cancel, a stop and a kill', SCENARIO, as
   await eventually(() => expect(answers).toEqual([]))
   const resumed = user.page('killed')
   await resumed.join()
-  expect(resumed.resultOf('run_computer_command')).toMatchObject({ status: 'running' })
+  expect(resumed.resultOf('run_computer_command')).toMatchObject({
+    message: zhCN.remoteComputer.ranBefore,
+    status: 'interrupted',
+    stderr: zhCN.computerErrors.interruptedUnknown,
+  })
   expect(text('log')).toBe('ran\n')
 })

@@ -1,12 +1,12 @@
 /** One running Codex app server, spoken to in JSON lines over its standard input and output. */
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
-import type { Readable } from 'node:stream'
 import { setImmediate as nextPass } from 'node:timers/promises'
 import { z } from 'zod'
 import type { Environment } from '#core/env-file.ts'
 import { log } from '#core/log/index.ts'
 import { inheritedEnvironment, pickVariables } from '#core/util/environment.ts'
 import { parseJson } from '#core/util/json.ts'
+import { readLines } from '#core/util/lines.ts'
 import { messageOf } from '#core/util/text.ts'
 
 /** Codex has answered a request with an error. The connection is intact. */
@@ -166,17 +166,4 @@ export class CodexClient {
     this.#pending.clear()
     this.onFailure?.(error)
   }
-}
-
-/** Not `readline`: it also splits at U+2028, which JSON leaves unescaped inside its texts. */
-function readLines(stream: Readable, onLine: (line: string) => void): void {
-  let rest = ''
-  stream.setEncoding('utf8')
-  stream.on('data', (chunk: string) => {
-    const lines = chunk.split('\n')
-    lines[0] = rest + lines[0]
-    rest = lines.pop() ?? ''
-    for (const line of lines) onLine(line.endsWith('\r') ? line.slice(0, -1) : line)
-  })
-  stream.on('end', () => rest && onLine(rest))
 }

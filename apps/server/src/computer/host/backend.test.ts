@@ -5,6 +5,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { MAC_PROGRAMS, standInMac } from '../../../test/mac/index.ts'
 import { lacks } from '../../../test/programs.ts'
 import type { ExecOptions } from '../service/backend.ts'
+import { ComputerLeases } from '../service/lease.ts'
 import { createHostComputer } from './mac.ts'
 import { countRunning } from './runs.ts'
 
@@ -184,10 +185,15 @@ describe.skipIf(lacks('zsh', 'bwrap'))('a background run', () => {
     expect(await countRunning(store, 'o', 'lin')).toBe(0)
   })
 
-  test('of an earlier server is "interrupted", and stays so', async () => {
+  test('of an earlier server is "interrupted", and stays so; what that server was doing keeps nobody waiting', async () => {
     const made = await runs()
     const id = await made.start('sleep 100')
+    const held = Promise.withResolvers<void>()
+    void new ComputerLeases(made.store).exclusive('o', () => new Promise(() => held.resolve()))
+    await held.promise
+    await expect(made.computer.list('o', '~')).rejects.toThrow(zhCN.computerErrors.busy)
     const next = await createHostComputer(made, made.home, MAC_PROGRAMS)
+    await made.computer.list('o', '~')
     expect(await next.runs.cancel('o', id)).toMatchObject({ status: 'interrupted' })
     expect(await made.runs.cancel('o', id)).toMatchObject({ status: 'interrupted' })
   })
@@ -200,5 +206,16 @@ describe.skipIf(lacks('zsh', 'bwrap'))('a background run', () => {
     renameSync(made.config.dataDir, dataDir)
     const next = await createHostComputer({ ...made, config: { ...made.config, dataDir } }, made.home, MAC_PROGRAMS)
     expect(await next.runs.status('o', id)).toMatchObject({ output: 'done\n' })
+  })
+})
+
+test('with the program inside the data folder, file tools say why they don’t work, and so does the start', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  onTestFinished(() => warn.mockRestore())
+  const { backend } = await standInMac({}, { config: () => ({ dataDir: import.meta.dirname }) })
+  expect(warn).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(`lies in ${import.meta.dirname},`))
+  const { file } = await backend.running()
+  expect(await file('{"operation":"list","path":"/"}', 1, 1)).toMatchObject({
+    stderr: texts.programHidden(import.meta.dirname),
   })
 })

@@ -11,7 +11,8 @@ import {
   REFUSED,
   type RunningComputer,
 } from '../service/backend.ts'
-import { type FileRequest, fileRequestSchema } from '../service/file-request.ts'
+import { fileRequestSchema } from '../service/file-request.ts'
+import type { SandboxedFiles } from './files/sandboxed.ts'
 import { checkAccess, type HostAccess, HostPathError, hostPath } from './paths.ts'
 import { runHost } from './process.ts'
 import type { BackgroundOptions, CommandRun, HostCommandRuns } from './runs.ts'
@@ -24,8 +25,7 @@ interface HostParts {
   policy: CommandPolicy
   runs: HostCommandRuns
   sandbox: Sandbox
-  /** A refusal is a `HostPathError`. */
-  file(request: FileRequest): Promise<object>
+  files: Pick<SandboxedFiles, 'request' | 'close'>
   /** The name of the user's default browser, if it can be found. Never fails. */
   defaultBrowser(): Promise<string | undefined>
 }
@@ -89,6 +89,12 @@ export class HostComputerBackend implements ComputerBackend {
     return this.runs.start(owner, command, cwd, options)
   }
 
+  /** For the server's stop. Background runs go on, and a file request that is under way is finished. */
+  close(): void {
+    this.runs.close()
+    this.#parts.files.close()
+  }
+
   async #exec(command: string, folder: string, signal: AbortSignal, options: ExecOptions): Promise<CommandResult> {
     const cwd = await this.#commandFolder(folder)
     if (cwd instanceof HostPathError) return commandResult({ exitCode: REFUSED, stderr: cwd.message })
@@ -103,7 +109,7 @@ export class HostComputerBackend implements ComputerBackend {
 
   async #file(request: string): Promise<CommandResult> {
     try {
-      const answer = await this.#parts.file(fileRequestSchema.parse(JSON.parse(request)))
+      const answer = await this.#parts.files.request(fileRequestSchema.parse(JSON.parse(request)))
       return commandResult({ exitCode: 0, stdout: JSON.stringify(answer) })
     } catch (error) {
       if (error instanceof HostPathError) return commandResult({ exitCode: 1, stderr: error.message })

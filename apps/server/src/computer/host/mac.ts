@@ -5,8 +5,9 @@ import type { Store } from '#core/db/store.ts'
 import type { EventBus } from '#core/events/bus.ts'
 import type { CredentialReferences } from '#core/secrets/references.ts'
 import { hostCommandPolicy } from '../policy/commands.ts'
+import { freeLeases } from '../service/lease.ts'
 import { HostComputerBackend } from './backend.ts'
-import { fileInSandbox } from './files/sandboxed.ts'
+import { placeHidingProgram, SandboxedFiles } from './files/sandboxed.ts'
 import { runProgram } from './process.ts'
 import { HostCommandRuns } from './runs.ts'
 import { darwinSandbox, sandboxedShell, sandboxRules } from './sandbox-darwin.ts'
@@ -19,7 +20,7 @@ interface HostServices {
   credentials: Pick<CredentialReferences, 'formsOf'>
 }
 
-/** Answers once the background runs of the last process are marked as interrupted. */
+/** Answers once nothing is left of the last process: its background runs are marked as interrupted, its lease is free. */
 export async function createHostComputer(
   { config, store, events, credentials }: HostServices,
   home = homedir(),
@@ -36,8 +37,12 @@ export async function createHostComputer(
 
   const runs = new HostCommandRuns({ store, events, credentials, dataDir: config.dataDir, shell, policy })
   await runs.recover()
+  await freeLeases(store)
 
   const access = { home, roots, protected: [...shell.protectedPaths(home), ...server], autorun, agents: rules.agents }
+  const hidden = await placeHidingProgram(access)
+  if (hidden) console.warn(`[Kelvarn] File tools won't work: this program lies in ${hidden}, which agents can't read.`)
+
   // Asked now, so that no turn has to wait for it.
   const browser = defaultBrowser(programs.osascript)
   return new HostComputerBackend({
@@ -46,7 +51,7 @@ export async function createHostComputer(
     runs,
     access,
     sandbox,
-    file: (request) => fileInSandbox(request, { sandbox, access, programs }),
+    files: new SandboxedFiles({ sandbox, access, programs }),
     defaultBrowser: () => browser,
   })
 }

@@ -19,8 +19,17 @@ test.each<[string, string | string[]]>([
   ['rm *.*o*g *b*l* *g*g', ['a.log', 'b.log', 'b.log']],
   ['rm -r logs/*/', ['logs/old']],
   ["rm '*.log'", ['*.log']],
+  ['rm a\\ b\\(1\\).txt \\*.log \\[2026]*', ['a b(1).txt', '*.log', '[2026]预算.xlsx']],
+  ['rm ./a.log .//b.log ./-x ./logs/x*', ['a.log', 'b.log', '-x', 'logs/x.txt']],
+  [
+    `rm $HOME/x "$HOME/a b" "$HOME"/'c d' \${HOME}/y "$HOME/proj/"*.log`,
+    ['../x', '../a b', '../c d', '../y', 'a.log', 'b.log'],
+  ],
+  [`rm \\~/notes \\$HOME/x '$HOME/x'`, ['~/notes', '$HOME/x', '$HOME/x']],
+  ['rm -rf "$HOME"', 'dangerous'],
   [`rm "[2026]预算?.xlsx" lo'gs/'x.*`, ['[2026]预算?.xlsx', 'logs/x.txt']],
   ["rm '[a]'* [']'a].log", 'complex'],
+  ['rm [\\!a].log', 'complex'],
   ['rm logs/* ~/notes', ['logs/x.txt', '../notes']],
   ['rm logs/o*', 'complex'],
   ['rm -d logs', 'complex'],
@@ -38,7 +47,9 @@ test('what only the shell can tell is never rewritten', () => {
   const context = project()
   const lines = [
     ...['rm -rf', 'rm -P x', 'rm -- -x', 'rm x -f', 'rm ../x', 'rm ~bob/x', 'rm */x', "rm ''", 'rm "a'],
-    ...['rm x; ls', 'rm a\nb', 'rm "$X"', 'rm {a,b}', 'rm a\\ b', 'rm [[:alpha:]].log', 'RM x', 'echo rm'],
+    ...['rm x; ls', 'rm a\nb', 'rm "$X"', 'rm {a,b}', 'rm [[:alpha:]].log', 'RM x', 'echo rm'],
+    ...['rm -rf ./', 'rm -r ././', 'rm -r logs/.', 'rm ./../x', 'rm \\-x', 'rm a\\', 'rm a\\\nb', 'rm a\\ $HOME/x'],
+    ...['rm a$HOME/x', 'rm $HOMES/x', 'rm "$HOME"x', 'rm "a $HOME/x"', "rm 'a '$HOME/x"],
   ]
   for (const line of lines) expect.soft(classifyRemove(line, context), line).toEqual({ kind: 'complex' })
 })

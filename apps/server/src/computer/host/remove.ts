@@ -114,34 +114,43 @@ function isKept(path: string, options: string): boolean {
   return !options.includes('d') || attempt(() => readdirSync(path).length) !== 0
 }
 
+/** At the start of a word, bare or in double quotes with more of the path. */
+const HOME = String.raw`\$(?:HOME|\{HOME\})(?=[/ \t])|"\$(?:HOME|\{HOME\})(?:"(?=[/ \t])|\/[^"$\`\\]*")`
 /** Only blanks and tabs part words: to the shell, a wide or a no-break space belongs to the name. */
-const PLAIN_WORD = /(?:'[^']*'|"[^"$`\\]*"|[^ \t\n\r;&|<>`$(){}\\!#'"])+/g
+const PLAIN = String.raw`'[^']*'|"[^"$\`\\]*"|\\[^\r\n]|[^ \t\n\r;&|<>\`$(){}\\!#'"]`
+const PLAIN_WORD = new RegExp(String.raw`((?:${HOME})?(?:${PLAIN})*)[ \t]+`, 'gy')
 
-/** With their quotes. `undefined` when the line holds any syntax but words and quotes. */
+/** With their quotes. `undefined` when the line holds any syntax but words, quotes and the home folder's name. */
 function shellWords(line: string): string[] | undefined {
-  const text = line.replace(/^[ \t\r\n]+|[ \t\r\n]+$/g, '')
-  return /^[ \t]*$/.test(text.replace(PLAIN_WORD, '')) ? (text.match(PLAIN_WORD) ?? []) : undefined
+  const text = `${line.replace(/^[ \t\r\n]+|[ \t\r\n]+$/g, '')} `
+  const found = [...text.matchAll(PLAIN_WORD)]
+  return found.map(([whole]) => whole).join('') === text ? found.map(([, word = '']) => word) : undefined
 }
 
-function withoutQuotes(word: string): string {
-  return word.replace(/'[^']*'|"[^"]*"/g, (part) => part.slice(1, -1))
+/** What the word says, with `literal` applied to the parts that a quote or a backslash makes plain text. */
+function withoutQuotes(word: string, literal = (text: string) => text): string {
+  return word.replace(/'([^']*)'|"([^"]*)"|\\(.)/gs, (_, single, double, escaped) =>
+    literal(single ?? double ?? escaped),
+  )
 }
 
-/** Only an unquoted "~" is the home folder. What a quote makes a plain name must not be expanded later. */
+/** Only "~" without quotes, or the variable, is the home folder. What is a plain name must not be expanded later. */
 function pathOfWord(raw: string, text: string): string {
-  return /^[~$]/.test(text) && !raw.startsWith('~') ? `./${text}` : text
+  return /^[~$]/.test(text) && !/^(~|"?\$)/.test(raw) ? `./${text}` : text
 }
 
 /** `undefined` when we can't be sure to take what the shell would. */
 function pathsOfOperand(raw: string, context: Pick<RemovalContext, 'home' | 'cwd'>): string[] | undefined {
   const text = withoutQuotes(raw)
-  if (/^(-|$)|(^|\/)\.\.?(\/|$)/.test(text) || /^~[^/]/.test(raw)) return undefined
+  // "./name" is the name, but "./" is the folder itself.
+  const way = text.replace(/^(\.\/+)+(?=[^/])/, '')
+  if (/^(-|$)/.test(text) || /(^|\/)\.\.?(\/|$)/.test(way) || /^~[^/]/.test(raw)) return undefined
   return pathsNamed(pathOfWord(raw, patternOf(raw)), context)
 }
 
-/** As `withoutQuotes`, with a backslash before each character that would be a wildcard without them. */
+/** As `withoutQuotes`, with a backslash before each character that would mean something in a pattern without them. */
 function patternOf(word: string): string {
-  return word.replace(/'[^']*'|"[^"]*"/g, (part) => part.slice(1, -1).replace(/[*?[\]\\]/g, '\\$&'))
+  return withoutQuotes(word, (text) => text.replace(/[*?[\]\\!^-]/g, '\\$&'))
 }
 
 const hasWildcard = (pattern: string) => /[*?[\]]/.test(pattern.replace(/\\./g, ''))

@@ -3,10 +3,11 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import { type ProcessBounds, runBounded } from '#core/util/bounded-process.ts'
 import type { OfficeKind } from './kind.ts'
+import type { OfficeText } from './text.ts'
 
 const PROGRAM = join(import.meta.dirname, 'read-program.ts')
 
-const answerSchema = z.object({ text: z.string(), cut: z.boolean() })
+const answerSchema = z.object({ text: z.string(), cut: z.boolean(), tracked: z.boolean() })
 
 /** As `officeText`, and also fails for a file that needs more time or memory than it is given. */
 export async function readOfficeText(
@@ -14,7 +15,7 @@ export async function readOfficeText(
   bytes: Buffer,
   limit: number,
   bounds?: ProcessBounds,
-): Promise<{ text: string; cut: boolean }> {
+): Promise<OfficeText> {
   const printed = await runBounded(PROGRAM, [kind, String(limit)], bytes, bounds)
   return answerSchema.parse(JSON.parse(printed.toString()))
 }

@@ -15,10 +15,10 @@ test('a document is its paragraphs, up to the limit', () => {
     'word/document.xml': `<w:p><w:t xml:space="preserve">a </w:t><w:tab/><w:t/><w:t>b</w:t><w:br/></w:p><w:p> </w:p>
       <w:tbl><w:p><w:instrText>PAGE</w:instrText><w:t>&#x1F600;&amp;lt;&#1114112;&nbsp;</w:t></w:p></w:tbl>`,
   })
-  expect(officeText('docx', bytes)).toEqual({ text: 'a \tb\n😀&lt;&#1114112;&nbsp;', cut: false })
+  expect(officeText('docx', bytes)).toEqual({ text: 'a \tb\n😀&lt;&#1114112;&nbsp;', cut: false, tracked: false })
   expect([4, 6].map((limit) => officeText('docx', bytes, limit))).toEqual([
-    { text: 'a \tb', cut: true },
-    { text: 'a \tb\n', cut: true },
+    { text: 'a \tb', cut: true, tracked: false },
+    { text: 'a \tb\n', cut: true, tracked: false },
   ])
 })
 
@@ -33,6 +33,16 @@ test('a document reads as it is printed: no hyphen lost, no text box twice, no p
       <w:p>${textBox(textBox(''))}<w:t>我叫</w:t>${ruby}<w:t>小雨</w:t></w:p>`,
   })
   expect(officeText('docx', bytes).text).toBe('2020-2025\n应付 500 元\n我叫仇小雨')
+})
+
+test('tracked changes read as accepted, and are told of', () => {
+  const read = (xml: string) => officeText('docx', zip({ 'word/document.xml': xml }))
+  const rent = `<w:p><w:r><w:t>月租</w:t></w:r><w:del><w:r><w:delText>4200</w:delText></w:r></w:del>
+    <w:ins><w:r><w:t>4800</w:t></w:r></w:ins></w:p>`
+  expect(read(rent)).toEqual({ text: '月租4800', cut: false, tracked: true })
+  const moved = (way: string) => `<w:p><w:${way} w:id="1"><w:r><w:t>押一付三</w:t></w:r></w:${way}></w:p>`
+  expect(read(moved('moveFrom') + moved('moveTo'))).toMatchObject({ text: '押一付三', tracked: true })
+  expect(read('<w:tblBorders><w:insideH/></w:tblBorders><w:p><w:t>a</w:t></w:p>')).toMatchObject({ tracked: false })
 })
 
 test('elements may bear any prefix that is bound to their namespace, or none', () => {

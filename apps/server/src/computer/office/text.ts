@@ -15,23 +15,33 @@ const READERS: Record<OfficeKind, (files: Entries, limit: number) => Iterable<st
 }
 
 const texts = zhCN.computerHost.office
+const MAIN_DOCUMENT = 'word/document.xml'
 
-/** `cut`: by the limit, or because the archive holds more than is inflated. Fails on a malformed file. */
-export function officeText(kind: OfficeKind, bytes: Buffer, limit = Infinity): { text: string; cut: boolean } {
+export interface OfficeText {
+  /** As it reads once every tracked change is accepted. */
+  text: string
+  /** By the limit, or because the archive holds more than is inflated. */
+  cut: boolean
+  /** The document has tracked changes. */
+  tracked: boolean
+}
+
+/** Fails on a malformed file. */
+export function officeText(kind: OfficeKind, bytes: Buffer, limit = Infinity): OfficeText {
   const archive = unzip(bytes)
+  const tracked = /<w:(ins|del|moveFrom|moveTo)[\s/>]/.test(xmlOf(archive.files, MAIN_DOCUMENT))
   let text: string | undefined
   for (const lines of READERS[kind](archive.files, limit)) {
     text = text === undefined ? lines : `${text}\n${lines}`
-    if (text.length > limit) return { text: head(text, limit), cut: true }
+    if (text.length > limit) return { text: head(text, limit), cut: true, tracked }
   }
-  return { text: text ?? '', cut: archive.cut }
+  return { text: text ?? '', cut: archive.cut, tracked }
 }
 
-/** Without headers, footers, footnotes and comments. */
+/** Without headers, footers, footnotes and comments, and without what a tracked change has moved elsewhere. */
 function documentLines(files: Entries): Iterable<string> {
-  const main = 'word/document.xml'
-  if (!files.has(main)) throw new Error(`no ${main}`)
-  return paragraphs(xmlOf(files, main), 'w')
+  if (!files.has(MAIN_DOCUMENT)) throw new Error(`no ${MAIN_DOCUMENT}`)
+  return paragraphs(withoutElements(xmlOf(files, MAIN_DOCUMENT), 'w:moveFrom'), 'w')
 }
 
 function* presentationLines(files: Entries): Generator<string> {

@@ -1,6 +1,7 @@
 /** A remote Linux machine with a graphical desktop for each owner, found at the provider by the owner's labels. */
+import { randomUUID } from 'node:crypto'
 import type { ServerConfig } from '#core/config.ts'
-import { AppError } from '#core/errors.ts'
+import { AppError, NotNowError } from '#core/errors.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { CommandResult, ComputerBackend, RunningComputer } from '../service/backend.ts'
@@ -31,6 +32,8 @@ export const SCREENSHOT = { mimeType: 'image/jpeg', ...RESOLUTION }
 
 /** Whatever is done under one lease must fit into its three minutes. */
 const SCRIPT_TIME_MS = 30_000
+/** The longest text takes 60 to 80 s. */
+const TYPING_TIME_MS = 110_000
 const SESSION_TIME_MS = 70_000
 /** For the screen to show what the input has done. */
 const SETTLE_SECONDS = 0.5
@@ -85,15 +88,27 @@ export class E2BDesktopComputer implements ComputerBackend {
 
   /**
    * Awaits `dispatch` just before it sends input, and from then on never fails: what goes wrong is a warning.
-   * Fails with 409 while the computer or its desktop isn't running.
+   * Fails with 409 while the computer or its desktop isn't running, or when the signal has aborted before that. Later it
+   * ends only typing: all else is short.
    */
-  async act(owner: string, action: DesktopAction, dispatch: () => Promise<unknown>, path: string): Promise<Acted> {
+  async act(
+    owner: string,
+    action: DesktopAction,
+    dispatch: () => Promise<unknown>,
+    path: string,
+    signal: AbortSignal,
+  ): Promise<Acted> {
     const sandbox = await this.#withScreen(owner)
     const input = scripts.inputScript(action)
     let uncertain = false
     if (input) {
+      const types = action.action === 'type'
+      if (types && !isAscii(action.text) && !(await succeeds(sandbox, scripts.TYPES_ANY_TEXT))) {
+        throw new AppError(texts.onlyAscii, 502)
+      }
+      if (signal.aborted) throw new NotNowError(texts.interruptedBeforeRun)
       await dispatch()
-      const { exitCode, stderr } = await bash(sandbox, input)
+      const { exitCode, stderr } = await (types ? typed(sandbox, input, signal) : bash(sandbox, input))
       // For a key that it doesn't know, xdotool still exits with 0.
       uncertain = exitCode !== 0 || stderr.includes('No such key name')
     }
@@ -157,6 +172,21 @@ function bash(sandbox: Sandbox, script: string, timeoutMs = SCRIPT_TIME_MS): Pro
   // Ended there too: input must not go on once the next action has begun.
   const argv = ['timeout', String(timeoutMs / 1000), 'bash', '-c', script]
   return runIn(sandbox, argv, { timeoutMs, outputLimit: MAX_OUTPUT_BYTES })
+}
+
+function isAscii(text = ''): boolean {
+  return !/[^\0-\x7f]/.test(text)
+}
+
+/** Cut short when the signal aborts: nobody wants to watch that for another minute. */
+async function typed(sandbox: Sandbox, script: string, signal: AbortSignal): Promise<CommandResult> {
+  const name = randomUUID()
+  const stop = () => void bash(sandbox, scripts.stopScript(name))
+  if (signal.aborted) stop()
+  signal.addEventListener('abort', stop)
+  const result = await bash(sandbox, scripts.named(name, script), TYPING_TIME_MS)
+  signal.removeEventListener('abort', stop)
+  return result
 }
 
 async function succeeds(sandbox: Sandbox, script: string, timeoutMs?: number): Promise<boolean> {

@@ -2,6 +2,7 @@
  * What is run in the remote desktop, as bash. The library's own helpers won't do: they skip a move to x or y 0,
  * can't scroll sideways, and don't bring the screen back after a pause.
  */
+import { readFileSync } from 'node:fs'
 import { posix } from 'node:path'
 import { quoted } from '#core/util/shell.ts'
 import { WORKSPACE } from '../service/remote.ts'
@@ -33,12 +34,22 @@ export const CLOSE_VIEW = `pkill -x x11vnc; ${until(`! ${HAS_VIEW}`)}`
 
 const WHEEL_BUTTONS = { up: 4, down: 5, left: 6, right: 7 }
 
+/** Whether more than ASCII can be typed. */
+export const TYPES_ANY_TEXT = 'command -v xmodmap || command -v xclip'
+const TYPE_TEXT = readFileSync(new URL('type-text.sh', import.meta.url), 'utf8')
+/** Names a script, so that `stopScript` ends this one and no later one. */
+export const named = (name: string, script: string) => `: script ${name}\n${script}`
+/** It may not have begun yet. The brackets keep this script from finding itself. */
+export const stopScript = (name: string) =>
+  `for _ in {1..50}; do pkill -f ': [s]cript ${name}' && break; sleep 0.2; done`
+
 /** Empty for an action that sends no input. */
 export function inputScript(action: DesktopAction): string {
   // Without a UTF-8 locale xdotool types nothing but ASCII.
-  return xdotoolCalls(action)
-    .map((call) => `LC_ALL=C.UTF-8 xdotool ${call}`)
-    .join(' && ')
+  const locale = 'export LC_ALL=C.UTF-8; set -e'
+  if (action.action === 'type') return [locale, `text=${quoted(action.text ?? '')}`, TYPE_TEXT].join('\n')
+  const calls = xdotoolCalls(action).map((call) => `xdotool ${call}`)
+  return calls.length > 0 ? [locale, ...calls].join('\n') : ''
 }
 
 function xdotoolCalls({ action, coordinate, text = '', scroll_direction = 'down', scroll_amount }: DesktopAction) {
@@ -46,6 +57,7 @@ function xdotoolCalls({ action, coordinate, text = '', scroll_direction = 'down'
   switch (action) {
     case 'screenshot':
     case 'wait':
+    case 'type':
       return []
     case 'mouse_move':
       return move
@@ -57,8 +69,6 @@ function xdotoolCalls({ action, coordinate, text = '', scroll_direction = 'down'
       return [...move, 'click 3']
     case 'scroll':
       return [...move, `click --repeat ${scroll_amount ?? DEFAULT_SCROLL_AMOUNT} ${WHEEL_BUTTONS[scroll_direction]}`]
-    case 'type':
-      return [`type -- ${quoted(text)}`]
     case 'key':
       // One call for each: xdotool takes a further word for a further command, and "exec" is one.
       return Array.from(text.matchAll(/\S+/g), ([key]) => `key -- ${quoted(key)}`)

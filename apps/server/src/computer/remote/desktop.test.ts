@@ -1,18 +1,21 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { temporaryFolder } from '../../../test/config.ts'
 import { emptyStore } from '../../../test/database.ts'
-import { lacks } from '../../../test/programs.ts'
-import { localSandboxes, SANDBOX_PROGRAMS } from '../../../test/sandboxes.ts'
+import { lacksSandboxes, localSandboxes } from '../../../test/sandboxes.ts'
 import { ComputerLeases } from '../service/lease.ts'
 import { ComputerService } from '../service/service.ts'
 import { DesktopActions } from './desktop.ts'
 import { describeDesktopAction, desktopActionSchema } from './desktop-action.ts'
 import { E2BDesktopComputer } from './desktop-computer.ts'
 
-const withScreen = test.skipIf(lacks(...SANDBOX_PROGRAMS))
+const withScreen = test.skipIf(lacksSandboxes())
 const texts = zhCN.computerErrors
 const owner = 'owner'
+/** Its title is what has been typed. */
+const PAGE = `<!doctype html><meta charset="utf-8"><title>typed:</title><textarea style="width: 90vw; height: 90vh"></textarea>
+<script>oninput = ({ target }) => { document.title = 'typed:' + JSON.stringify(target.value) }</script>`
 
 async function remote() {
   const [store, sandboxes] = [await emptyStore(), localSandboxes()]
@@ -71,6 +74,57 @@ withScreen('an action is sent once and shows the screen, and no text of it runs 
   await expect(desktop.latestScreenshot(owner, first.receipt.id)).rejects.toThrow(texts.noScreenshot)
 })
 
+test.skipIf(lacksSandboxes('chromium'))('a program gets each character that is typed', async () => {
+  const { computer, act, output } = await remote()
+  await computer.start(owner)
+  await computer.write(owner, '/workspace/page.html', PAGE)
+  await output(
+    'setsid chromium --no-sandbox --no-first-run --disable-gpu --disable-dev-shm-usage --user-data-dir=/tmp/profile /workspace/page.html >/dev/null 2>&1 &',
+  )
+  const title = () => output('xdotool search --onlyvisible --name ^typed: getwindowname')
+  await expect.poll(title, { timeout: 60_000 }).toContain('typed:')
+  await act({ action: 'left_click', coordinate: [640, 400] })
+  const text = '买菜清单\n鸡蛋、牛奶 2 盒、西红柿、排骨两斤；É é 😀\n\n“别忘了”'
+  // As a run that was killed leaves the keys.
+  await output(`xmodmap -pke | awk 'NF == 3 { print "keycode", $2, "= U8D75 U8D75" }' | xmodmap -`)
+  await act({ action: 'type', text: text.replace('\n', '\r\n') })
+  await expect.poll(title, { timeout: 10_000 }).toContain(`typed:${JSON.stringify(text)}`)
+})
+
+withScreen('a stop ends the typing of a long text', async () => {
+  const { computer, desktop, output } = await remote()
+  await computer.start(owner)
+  const action = { action: 'type', text: '赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许'.repeat(50) }
+  const stop = new AbortController()
+  const typing = desktop.desktopAction(owner, action, { signal: stop.signal })
+  await sleep(3000)
+  stop.abort()
+  expect(await typing).toMatchObject({ uncertain: true, warning: texts.inputUncertain })
+  expect(await output('xmodmap -pke | grep U8D75')).toBe('')
+})
+
+withScreen('a chat types into no window that another has brought up since it last looked', async () => {
+  const { computer, desktop, output } = await remote()
+  await computer.start(owner)
+  const act = (id: string, action: object, idempotencyKey?: string, answered: Promise<unknown> = Promise.resolve()) =>
+    desktop.desktopAction(owner, action, { actor: { id, answered }, idempotencyKey })
+  const moveTo = (x: number) => ({ action: 'mouse_move', coordinate: [x, 0] })
+  const where = async () => /^x:(\d+)/.exec(await output('xdotool getmouselocation'))?.[1]
+
+  expect(await act('a', moveTo(1))).not.toHaveProperty('warning', texts.desktopTaken)
+  const step = Promise.withResolvers()
+  for (const _ of ['one step', 'two calls']) {
+    const answer = await act('b', moveTo(2), undefined, step.promise)
+    expect(answer).toMatchObject({ warning: texts.desktopTaken, data: expect.stringMatching(/./) })
+  }
+  step.resolve(undefined)
+  await act('b', moveTo(3))
+  expect(await act('a', moveTo(4), 'once')).toMatchObject({ warning: texts.desktopTaken })
+  expect(await where()).toBe('3')
+  await act('a', moveTo(4), 'once')
+  expect(await where()).toBe('4')
+})
+
 withScreen('once input may have been sent, what goes wrong is a warning', async () => {
   const { computer, store, sandbox, act, output } = await remote()
   await computer.start(owner)
@@ -105,8 +159,11 @@ withScreen('a runaway command stops the machine; a start brings back the workspa
   expect(await leases.exclusive(owner, () => desktop.desktopUrl(owner))).toEqual(view)
 
   for (const [input, ending] of [
-    [{ command: 'sleep 60', timeoutSeconds: 1 }, { status: 'timed_out' }],
-    [{ command: 'yes' }, { status: 'interrupted', stderr: texts.outputOverflow }],
+    [
+      { command: 'sleep 60', timeoutSeconds: 1 },
+      { status: 'timed_out', stderr: texts.allStopped },
+    ],
+    [{ command: 'yes' }, { status: 'interrupted', stderr: `${texts.outputOverflow}\n${texts.allStopped}` }],
   ] as const) {
     expect(await computer.execute(owner, input)).toMatchObject(ending)
     expect((await computer.snapshot(owner)).status).toBe('stopped')

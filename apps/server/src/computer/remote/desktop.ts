@@ -10,11 +10,17 @@ import { AppError } from '#core/errors.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { replaceFile } from '#core/util/private-file.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import type { DesktopActionResult, RemoteDesktop } from '../service/backend.ts'
+import type { DesktopActionOptions, DesktopActionResult, DesktopActor, RemoteDesktop } from '../service/backend.ts'
 import type { ComputerLeases } from '../service/lease.ts'
 import type { CommandReceipt } from '../service/receipts.ts'
 import { WORKSPACE } from '../service/remote.ts'
-import { type DesktopAction, describeDesktopAction, desktopActionSchema, SCREEN_SIZE } from './desktop-action.ts'
+import {
+  type DesktopAction,
+  describeDesktopAction,
+  desktopActionSchema,
+  SCREEN_SIZE,
+  sendsInput,
+} from './desktop-action.ts'
 import { type Acted, type E2BDesktopComputer, SCREENSHOT } from './desktop-computer.ts'
 
 interface ActionReceipt extends CommandReceipt {
@@ -36,8 +42,15 @@ interface LatestScreenshot {
 interface DesktopServices {
   dataDir: string
   store: Pick<Store, 'get' | 'put'>
-  leases: Pick<ComputerLeases, 'exclusive'>
+  leases: Pick<ComputerLeases, 'exclusive' | 'closing'>
   computer: Pick<E2BDesktopComputer, 'act' | 'desktopUrl'>
+}
+
+/** Of one owner's screen. A restart forgets it, and then nobody is held back. */
+interface ScreenUse {
+  lastActor?: string
+  /** Who has seen the screen since that input. */
+  seenBy: Set<string>
 }
 
 const RECEIPTS = 'computer-desktop-actions'
@@ -52,13 +65,15 @@ export class DesktopActions implements RemoteDesktop {
   readonly actionSchema = desktopActionSchema
   readonly #services: DesktopServices
   readonly #folder: string
+  readonly #uses = new Map<string, ScreenUse>()
 
   constructor(services: DesktopServices) {
     this.#services = services
     this.#folder = join(services.dataDir, 'desktop-screens')
   }
 
-  async desktopAction(owner: string, given: unknown, { idempotencyKey: key }: { idempotencyKey?: string } = {}) {
+  async desktopAction(owner: string, given: unknown, options: DesktopActionOptions = {}) {
+    const { idempotencyKey: key, actor } = options
     const { store, leases } = this.#services
     const action = desktopActionSchema.parse(given)
     const id = key ? sha256Hex(`computer-desktop-action:${key}`) : randomUUID()
@@ -67,9 +82,14 @@ export class DesktopActions implements RemoteDesktop {
 
     return leases.exclusive(owner, async () => {
       const earlier = key ? await store.get<ActionReceipt>(owner, RECEIPTS, id) : undefined
-      if (!earlier) return this.#perform(owner, action, { id, actionHash })
-      if (earlier.actionHash !== actionHash) throw new AppError(texts.desktopOperationIdTaken, 409)
-      return this.#repeat(owner, earlier)
+      if (earlier && earlier.actionHash !== actionHash) throw new AppError(texts.desktopOperationIdTaken, 409)
+      if (earlier) return this.#repeat(owner, earlier)
+      if (!sendsInput(action) || this.#hasSeen(owner, actor)) {
+        return this.#perform(owner, action, { id, actionHash }, options)
+      }
+      // The key stays free, so that the action can still be sent.
+      const look = await this.#perform(owner, { action: 'screenshot' }, { id: randomUUID() }, options)
+      return { ...look, warning: texts.desktopTaken }
     })
   }
 
@@ -87,14 +107,23 @@ export class DesktopActions implements RemoteDesktop {
     return { url: await computer.desktopUrl(owner, (work) => leases.exclusive(owner, work)) }
   }
 
-  async #perform(owner: string, action: DesktopAction, names: Pick<ActionReceipt, 'id' | 'actionHash'>) {
-    const { store, computer } = this.#services
+  async #perform(
+    owner: string,
+    action: DesktopAction,
+    names: Pick<ActionReceipt, 'id' | 'actionHash'>,
+    { actor, signal }: DesktopActionOptions,
+  ) {
+    const { store, computer, leases } = this.#services
     const save = (receipt: ActionReceipt) => store.put(owner, RECEIPTS, receipt)
     const command = describeDesktopAction(action)
     const begun = { ...names, command, cwd: WORKSPACE, stdout: '', truncated: false, startedAt: now() }
 
-    const dispatch = () => save({ ...begun, status: 'interrupted', stderr: texts.dispatching })
-    const acted = await computer.act(owner, action, dispatch, desktopShot(names.id)).catch(async (error) => {
+    const dispatch = () => {
+      this.#uses.set(owner, { lastActor: actor?.id, seenBy: new Set() })
+      return save({ ...begun, status: 'interrupted', stderr: texts.dispatching })
+    }
+    const stop = AbortSignal.any([leases.closing, ...(signal ? [signal] : [])])
+    const acted = await computer.act(owner, action, dispatch, desktopShot(names.id), stop).catch(async (error) => {
       // A refusal leaves the key free: the action may be asked for again once the computer runs.
       if (error instanceof AppError && error.status === 409) throw error
       const stderr = error instanceof Error ? error.message : texts.actionFailed
@@ -103,6 +132,9 @@ export class DesktopActions implements RemoteDesktop {
     })
 
     const { uncertain, warning, width, height, image, mimeType } = acted
+    // After another's input that is a new object.
+    const use = this.#uses.get(owner)
+    if (actor && image.length > 0) void actor.answered.then(() => use?.seenBy.add(actor.id))
     const outcome = uncertain
       ? { status: 'interrupted' as const, stderr: warning ?? texts.inputUnknown }
       : { status: 'succeeded' as const, stderr: '', exitCode: 0 }
@@ -118,6 +150,12 @@ export class DesktopActions implements RemoteDesktop {
       const unsaved = uncertain ? texts.unsavedAfterUncertain(warning ?? '') : texts.unsavedAfterAction
       return resultOf(receipt, { ...acted, warning: unsaved })
     }
+  }
+
+  /** Whether the screen is as this chat or task knows it. The user's own pages show it live. */
+  #hasSeen(owner: string, actor: DesktopActor | undefined): boolean {
+    const use = this.#uses.get(owner)
+    return !use || !actor || use.lastActor === actor.id || use.seenBy.has(actor.id)
   }
 
   async #repeat(owner: string, receipt: ActionReceipt) {

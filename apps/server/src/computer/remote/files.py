@@ -86,6 +86,17 @@ def pdf(content):
     return content
 
 
+# Old Chinese files are in GBK, which is a part of GB 18030. That may be a wrong guess, so it is told.
+def decoded(content):
+    for mark, encoding in ((b"\xff\xfe", "utf-16le"), (b"\xfe\xff", "utf-16be")):
+        if content.startswith(mark):
+            return {"encoding": encoding, "text": content[2:].decode(encoding, "replace")}
+    try:
+        return {"text": content.decode("utf-8-sig")}
+    except UnicodeDecodeError:
+        return {"encoding": "gb18030", "text": content.decode("gb18030")}
+
+
 def answer(request):
     steps = [step for step in request["path"].split("/") if step not in ("", ".")]
     require(steps[:1] == ["workspace"] and ".." not in steps, "outside the workspace")
@@ -94,7 +105,7 @@ def answer(request):
     if operation == "list":
         return {"path": path, "entries": entries_of(steps, path)}
     if operation == "read":
-        return {"path": path, "text": read(steps, MAX_TEXT_BYTES).decode("utf-8-sig")}
+        return {"path": path, **decoded(read(steps, MAX_TEXT_BYTES))}
     if operation == "read_pdf":
         return {"path": path, "base64": base64.b64encode(pdf(read(steps, MAX_PDF_BYTES))).decode()}
     if operation == "write":

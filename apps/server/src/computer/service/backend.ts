@@ -55,9 +55,24 @@ export interface RemoteDesktop {
   readonly size: string
   readonly actionSchema: z.ZodObject
   /** Validates the action. Under a key that has a receipt, no input is sent again. */
-  desktopAction(owner: string, action: unknown, options?: { idempotencyKey?: string }): Promise<DesktopActionResult>
+  desktopAction(owner: string, action: unknown, options?: DesktopActionOptions): Promise<DesktopActionResult>
   latestScreenshot(owner: string, receiptId?: string): Promise<{ mimeType: string; bytes: Uint8Array }>
   desktopUrl(owner: string): Promise<{ url: string }>
+}
+
+export interface DesktopActionOptions {
+  idempotencyKey?: string
+  /** It sends no input to a screen that another has changed since it last saw it. */
+  actor?: DesktopActor
+  /** Ends the typing of a long text. */
+  signal?: AbortSignal
+}
+
+/** A chat or task. What it does in one step of its model, it does without having seen the screenshots of that step. */
+export interface DesktopActor {
+  id: string
+  /** Settles when its model gets to see the answer. */
+  answered: Promise<unknown>
 }
 
 export interface DesktopActionResult {

@@ -37,6 +37,8 @@ interface CommandServices {
   backend: Pick<ComputerBackend, 'running' | 'stop'>
   leases: ComputerLeases
   receipts: Receipts
+  /** Only a command of the user's own computer can be ended by itself. */
+  isRemote: boolean
 }
 
 const texts = zhCN.computerErrors
@@ -92,7 +94,7 @@ export class ForegroundCommands {
   }
 
   async #run(owner: string, lease: ComputerLease, { id, command, cwd, signal, ...options }: Command): Promise<void> {
-    const { backend, leases, receipts } = this.#services
+    const { backend, leases, receipts, isRemote } = this.#services
     const computer = await backend.running(owner)
     if (signal.aborted) throw new NotNowError(texts.interruptedBeforeRun)
     if (!(await receipts.open(owner, { id, command, cwd }))) return
@@ -107,11 +109,13 @@ export class ForegroundCommands {
       .catch(() => commandResult({ interrupted: true, stderr: texts.interruptedRetry }))
     // In a remote computer the command may still be running, and only a stop is sure to end it.
     if (result.timedOut || result.interrupted) {
-      await leases
+      const told = await leases
         .stopUnder(owner, lease, () => computer.stop())
-        .catch(() => {
-          result.stderr = joinLines(result.stderr, texts.stopUnconfirmed)
-        })
+        .then(
+          (stopped) => (stopped && isRemote ? texts.allStopped : undefined),
+          () => texts.stopUnconfirmed,
+        )
+      result.stderr = joinLines(result.stderr, told)
     }
     const { stdout, stderr, truncated, exitCode } = result
     await receipts.finish(owner, id, {

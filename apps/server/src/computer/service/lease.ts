@@ -1,8 +1,9 @@
 /**
- * One operation at a time uses an owner's computer; a second is refused at once. Every change of the lease is one
- * conditional write. It is never renewed, so after a kill it frees itself by expiring.
+ * One operation at a time uses an owner's computer; a second is refused at once, and agents try again. Every change of
+ * the lease is one conditional write. It is never renewed, so after a kill it frees itself by expiring.
  */
 import { randomUUID } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Store } from '#core/db/store.ts'
 import { AppError, NotNowError } from '#core/errors.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -24,11 +25,41 @@ export interface ComputerLease {
   stopConfirmed: boolean
 }
 
+/** Another operation uses the computer. */
+class ComputerBusyError extends NotNowError {
+  constructor() {
+    super(texts.busy)
+  }
+}
+
 const KIND = 'computer-state'
 const LIFETIME_MS = 180_000
 /** So that a lease can't expire under a command that keeps to its time limit. */
 const COMMAND_MARGIN_MS = 30_000
+const PATIENCE_MS = 120_000
+const RETRY_MS = 250
 const texts = zhCN.computerErrors
+
+/**
+ * For the start of a server on the user's own Mac: nobody holds a lease that is found then. The command of a server that
+ * was killed may still be running, but there it is one program among the user's others. In a container its lease expires.
+ */
+export async function freeLeases(store: Pick<Store, 'query'>): Promise<void> {
+  await store.query(`update records set data = data || '{"expiresAt": 0}' where kind = $1`, [KIND])
+}
+
+/** For those who can't come back later: begins the work anew while the computer is busy, for two minutes at most. */
+export async function whenFree<T>(work: () => Promise<T>): Promise<T> {
+  const deadline = Date.now() + PATIENCE_MS
+  for (;;) {
+    try {
+      return await work()
+    } catch (error) {
+      if (!(error instanceof ComputerBusyError) || Date.now() > deadline) throw error
+    }
+    await sleep(RETRY_MS)
+  }
+}
 
 export class ComputerLeases {
   readonly #store: Store
@@ -105,7 +136,7 @@ export class ComputerLeases {
 
   async #acquire(owner: string, command?: { timeoutMs: number }): Promise<ComputerLease> {
     const last = await this.#store.get<ComputerLease>(owner, KIND, 'lease')
-    if (last && last.expiresAt > Date.now()) throw new NotNowError(texts.busy)
+    if (last && last.expiresAt > Date.now()) throw new ComputerBusyError()
     const lease: ComputerLease = {
       id: 'lease',
       token: randomUUID(),
@@ -120,7 +151,7 @@ export class ComputerLeases {
     const taken = last
       ? await this.#swap(owner, { token: last.token, expiresAt: last.expiresAt }, lease)
       : await this.#store.insertIfAbsent(owner, KIND, lease)
-    if (!taken) throw new NotNowError(texts.busy)
+    if (!taken) throw new ComputerBusyError()
     return lease
   }
 

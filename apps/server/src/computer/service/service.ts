@@ -72,7 +72,12 @@ export class ComputerService {
     this.#host = provider.name === 'host' ? provider.backend : undefined
     this.workspace = this.#host?.workspace ?? WORKSPACE
     this.#receipts = new Receipts(store, BY_PROVIDER[provider.name].receipts)
-    this.#commands = new ForegroundCommands({ backend: provider.backend, leases, receipts: this.#receipts })
+    this.#commands = new ForegroundCommands({
+      backend: provider.backend,
+      leases,
+      receipts: this.#receipts,
+      isRemote: !this.#host,
+    })
   }
 
   // The computer itself.
@@ -104,7 +109,7 @@ export class ComputerService {
 
   /** For the server's stop: interrupts the foreground commands and waits for their receipts. Background runs go on. */
   close(): Promise<void> {
-    if (this.provider.name === 'host') this.provider.backend.runs.close()
+    this.#host?.close()
     return this.#services.leases.close()
   }
 
@@ -168,8 +173,11 @@ export class ComputerService {
     return this.#file(owner, { operation: 'list', path })
   }
 
-  read(owner: string, path: string): Promise<FileContent> {
-    return this.#file(owner, { operation: 'read', path })
+  async read(owner: string, path: string): Promise<FileContent> {
+    const content = await this.#file<FileContent & { encoding?: string }>(owner, { operation: 'read', path })
+    // A remote computer names it, and leaves the words to us.
+    if (!('text' in content) || !content.encoding) return content
+    return { path: content.path, message: hostTexts.otherEncoding(path, content.encoding), text: content.text }
   }
 
   write(owner: string, path: string, text: string): Promise<{ path: string }> {

@@ -1,8 +1,10 @@
 /** A skill's scripts run in a copy on the user's computer, so that the installed files stay as they are. */
 import { randomUUID } from 'node:crypto'
-import { mkdir, readFile, rm } from 'node:fs/promises'
+import { lstat, mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Program } from '#computer/host/shell.ts'
+import { backgroundFailure } from '#core/log/index.ts'
+import { unlessMissing } from '#core/util/error-code.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { type InstallOptions, installCommand } from '../runtime/install-command.ts'
 import { SKILL_FILENAME } from '../skills/types.ts'
@@ -39,7 +41,9 @@ export interface ExecutionCopy {
   pythonExecutable?: string
 }
 
+const VENV = '.venv'
 const VENV_PYTHON = process.platform === 'win32' ? join('Scripts', 'python.exe') : join('bin', 'python')
+const VENV_LIFE_MS = 24 * 60 * 60_000
 
 /** Every call makes a new one. It holds what the agent has made, so only a failure here or in `withPython` removes it. */
 export async function makeExecutionCopy(
@@ -49,6 +53,7 @@ export async function makeExecutionCopy(
 ): Promise<CopiedSkill> {
   const base = await baseFolder(owner, place)
   await mkdir(base, { recursive: true, mode: 0o700 })
+  await removeOldEnvironments(base, id, place).catch((error) => backgroundFailure('old skill environments', error))
   const workspace = await place.resolve(join(base, `${id}-${randomUUID()}`))
   return orRemoved(workspace, async () => {
     await copyWithoutLinks(path, workspace)
@@ -73,6 +78,20 @@ export function withPython(
   })
 }
 
+/**
+ * Of the skill's earlier copies: each may take hundreds of megabytes, and what the agent has made lies beside it. By a
+ * command in the sandbox, since an agent can lead the path to something hidden.
+ */
+async function removeOldEnvironments(base: string, id: string, { confined }: CopyPlace): Promise<void> {
+  const old: string[] = []
+  for (const name of await readdir(base)) {
+    const venv = join(base, name, VENV)
+    const status = name.startsWith(`${id}-`) ? await unlessMissing(lstat(venv)) : undefined
+    if (status && status.mtimeMs < Date.now() - VENV_LIFE_MS) old.push(venv)
+  }
+  if (old.length > 0) await installCommand('rm', ['-rf', ...old], { cwd: base, confined })
+}
+
 async function orRemoved<T>(workspace: string, work: () => Promise<T>): Promise<T> {
   try {
     return await work()
@@ -95,7 +114,7 @@ async function baseFolder(owner: string, { roots, resolve }: CopyPlace): Promise
 }
 
 async function installPython(packages: readonly string[], options: InstallOptions & { cwd: string }): Promise<string> {
-  const venv = join(options.cwd, '.venv')
+  const venv = join(options.cwd, VENV)
   const python = join(venv, VENV_PYTHON)
   // Nobody has asked for any stranger's code to run: not the skill's, which Python would import from this folder or
   // find in a ".venv" that came with it, nor that of a package that isn't a wheel.

@@ -10,6 +10,8 @@ export const artifacts = {
     '把你写好的内容（content）作为卡片展示在对话里给用户看。kind 可以是：web，网页，写完整的 HTML；svg，SVG 图片；mermaid，Mermaid 图，只写 Mermaid 代码，不要加代码围栏；markdown，Markdown 文档；code，代码，语言写在 language 里。网页里的脚本可以运行，但加载不了外部资源，所以脚本和样式都要直接写在页面里。在同一个对话里用相同的 kind 和 title 再展示一次就是新版本，用户可以切回旧版本，所以修改时沿用原来的 title。只用来交付做好的成果，最大 1 MB；简短的内容直接写在回复里。',
   presented,
   presentedContent: presented,
+  notLoaded: (addresses: readonly string[]) =>
+    `但页面加载不了外部资源，用到它们的地方会是空白：${addresses.slice(0, 10).join('、')}。请把脚本和样式直接写进页面，用相同的 title 再展示一次。`,
   writtenHint: (path: string) =>
     `已保存：${path}。这个文件要给用户看，就用 present_file 发这个路径；自己用的中间文件不用发。`,
   notFound: '找不到这个产物。',

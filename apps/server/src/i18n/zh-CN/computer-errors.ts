@@ -40,6 +40,8 @@ export const computerErrors = {
   stoppedByUser: '已被用户停止。重复这条命令之前先检查工作区。',
   stoppedBeforeRun: '在执行前被停止了。',
   interruptedRetry: '执行被中断了；重试之前先检查工作区。',
+  allStopped:
+    '整台电脑已经关掉，后台的命令和开着的程序都停了，没保存的内容可能丢了，告诉用户；接着用之前先 start_computer。',
   stopUnconfirmed: '无法确认电脑已经停止，它仍然锁着；检查过电脑服务商之后再点停止。',
 
   // File operations
@@ -63,6 +65,9 @@ export const computerErrors = {
   unsavedAfterUncertain: (warning: string) => `${warning}最终的回执或截图也没能保存。`,
   unsavedAfterAction: '动作已执行，但没能保存回执或截图。重试这个动作之前先截一张图。',
   noScreenshot: '桌面还没有截图。',
+  onlyAscii: '没有输入：这台电脑上没有 xmodmap 和 xclip，打不了中文。把文字存成文件，再从桌面上打开。',
+  desktopTaken:
+    '没有发送这个动作：你上次看过桌面之后，另一个对话或任务操作过它。附上的是现在的画面，看过之后再决定下一步。',
   inputUncertain: '不确定桌面输入有没有生效，它可能已经执行了。重复这个动作之前先看一张新截图，不要自动重试。',
   screenshotFailed: '桌面截图失败。',
   noScreenshotAfterAction: '动作已执行，但没能截图。重试这个动作之前先截一张图。',

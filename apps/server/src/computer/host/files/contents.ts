@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { lstat, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { encodingOf } from '#core/util/encoding.ts'
+import { quoted } from '#core/util/shell.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { officeKind } from '../../office/kind.ts'
 import { isPdf, MAX_PDF_BYTES, MAX_TEXT_BYTES } from '../../service/file-limits.ts'
@@ -10,7 +11,7 @@ import type { FileContent, FileRequest } from '../../service/file-request.ts'
 import { checkAccess, checkEntry, HostPathError, statusOf } from '../paths.ts'
 import { notAutorun } from './autorun.ts'
 import { existing, type HostFiles, mustBeNew } from './guards.ts'
-import { type ImageScaler, isImage } from './images.ts'
+import { headOf, type ImageScaler, isImage } from './images.ts'
 
 const MAX_IMAGE_BYTES = 31_457_280
 const MAX_IMAGE_SIDE = 1024
@@ -23,7 +24,9 @@ const texts = zhCN.computerHost
 export async function read({ path: shown }: FileRequest, { access, images }: HostFiles): Promise<FileContent> {
   const path = await checkAccess(shown, access)
   const size = await sizeOfFile(path, shown)
-  if (await isImage(path)) return readImage(path, shown, size, images)
+  const head = await headOf(path)
+  if (isImage(head)) return readImage(path, shown, size, images)
+  if (isPdf(head)) throw new HostPathError(texts.pdfAsText(quoted(path)))
 
   const kind = officeKind(path)
   checkSize(size, kind ? MAX_OFFICE_BYTES : MAX_TEXT_BYTES)
@@ -34,11 +37,15 @@ export async function read({ path: shown }: FileRequest, { access, images }: Hos
     const text = new TextDecoder(encoding).decode(bytes)
     return encoding === 'utf-8' ? { path, text } : { path, message: texts.otherEncoding(shown, encoding), text }
   }
-  // Loaded only here: every file call starts a process, and waits for what that loads.
+  // Loaded only here: the first call waits until all that the process loads is there.
   const { readOfficeText } = await import('../../office/read.ts')
   try {
-    const { text, cut } = await readOfficeText(kind, bytes, MAX_OFFICE_TEXT)
-    return cut ? { path, truncated: true, message: texts.officeCut(shown, MAX_OFFICE_TEXT), text } : { path, text }
+    const { text, cut, tracked } = await readOfficeText(kind, bytes, MAX_OFFICE_TEXT)
+    const notes = [
+      ...(tracked ? [texts.officeTracked(shown, quoted(path))] : []),
+      ...(cut ? [texts.officeCut(shown, MAX_OFFICE_TEXT)] : []),
+    ]
+    return { path, ...(cut && { truncated: true }), ...(notes.length > 0 && { message: notes.join('\n') }), text }
   } catch {
     throw new HostPathError(texts.badOffice(shown))
   }

@@ -3,7 +3,7 @@ import * as fs from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { MAC_PROGRAMS, macHome } from '../../../../test/mac/index.ts'
-import { workbook } from '../../../../test/office.ts'
+import { workbook, zip } from '../../../../test/office.ts'
 import { lacks } from '../../../../test/programs.ts'
 import type { FileRequest } from '../../service/file-request.ts'
 import { sipsImages } from '../image-darwin.ts'
@@ -40,7 +40,14 @@ function disk(files: Record<string, string> = {}, programs = MAC_PROGRAMS) {
 
 test('every refusal names its reason and leaves the disk as it was', async () => {
   const { ask, at, home } = disk({
-    ...{ 'a.txt': 'x x', big: 'x'.repeat(262_145), 'proj/hooks/run': '', 'proj/.git/modules/': '', '.ssh/config': '' },
+    ...{
+      'a.txt': 'x x',
+      big: 'x'.repeat(262_145),
+      'b.pdf': '%PDF-'.padEnd(262_145),
+      'proj/hooks/run': '',
+      'proj/.git/modules/': '',
+      '.ssh/config': '',
+    },
     ...{ 'Library/Keychains/login': '', 'app/café/key': '', '.config/git/ignore': '', '.gnupg/': '', '../beside': '' },
   })
   fs.symlinkSync('../beside', at('out'))
@@ -61,6 +68,7 @@ test('every refusal names its reason and leaves the disk as it was', async () =>
     ['read', '~/proj', texts.notAFile],
     ['write', '~/proj', texts.notAFile],
     ['read', '~/big', () => texts.tooLarge(262_144)],
+    ['read', '~/b.pdf', () => texts.pdfAsText(`'${at('b.pdf')}'`)],
     ['read_pdf', '~/a.txt', () => texts.notPdf],
     ['write_pdf', '~/a.pdf', () => texts.notPdf, { base64: 'AAAA' }],
     ['write', '~/.ZSHRC', texts.autorunPath],
@@ -270,6 +278,11 @@ test('an office document is read as its text, cut with a notice, and never overw
     truncated: true,
     message,
     text: '## 工作表 1\n'.padEnd(65_536, 'x'),
+  })
+  put('租约 2.docx', zip({ 'word/document.xml': `<w:p><w:ins><w:t>${'x'.repeat(100_000)}</w:t></w:ins></w:p>` }))
+  expect(await ask('read', '~/租约 2.docx')).toMatchObject({
+    truncated: true,
+    message: `${texts.officeTracked('~/租约 2.docx', `'${at('租约 2.docx')}'`)}\n${texts.officeCut('~/租约 2.docx', 65_536)}`,
   })
   await expect(ask('read', '~/broken.xlsx')).rejects.toThrow(texts.badOffice('~/broken.xlsx'))
   for (const operation of ['write', 'create_file'] as const) {

@@ -1,6 +1,6 @@
-/** What `sandboxed.ts` starts: the order as JSON on standard input, the answer as JSON on standard output. */
-import { text } from 'node:stream/consumers'
+/** What `sandboxed.ts` starts: each order is a line of JSON on standard input, its answer one on standard output. */
 import { isRecord } from '#core/util/json.ts'
+import { readLines } from '#core/util/lines.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { sipsImages } from '../image-darwin.ts'
 import { HostPathError } from '../paths.ts'
@@ -22,4 +22,6 @@ async function carryOut({ request, access, programs }: FileOrder): Promise<FileA
   }
 }
 
-process.stdout.write(JSON.stringify(await carryOut(JSON.parse(await text(process.stdin)))))
+readLines(process.stdin, (order) => {
+  void carryOut(JSON.parse(order)).then((answer) => process.stdout.write(`${JSON.stringify(answer)}\n`))
+})

@@ -8,7 +8,7 @@ import type { FileRequest } from '../../service/file-request.ts'
 import type { HostAccess } from '../paths.ts'
 import { darwinSandbox, type Sandbox, sandboxRules } from '../sandbox-darwin.ts'
 import { darwinShell } from '../shell-darwin.ts'
-import { fileInSandbox } from './sandboxed.ts'
+import { SandboxedFiles } from './sandboxed.ts'
 
 const texts = zhCN.computerHost
 
@@ -26,15 +26,18 @@ async function mac(files: Record<string, string>) {
     return darwinSandbox(rules, MAC_PROGRAMS.sandbox)(program, options)
   }
   const access: HostAccess = { home, roots: [home], protected: server, autorun, agents: [] }
-  const ask = (request: FileRequest, judged = access) =>
-    fileInSandbox(request, { sandbox, access: judged, programs: MAC_PROGRAMS })
-  return { ...disk, access, ask, relaxed }
+  const over = (judged: HostAccess) => {
+    const files = new SandboxedFiles({ sandbox, access: judged, programs: MAC_PROGRAMS })
+    onTestFinished(() => files.close())
+    return (request: FileRequest) => files.request(request)
+  }
+  return { ...disk, access, over, ask: over(access), relaxed }
 }
 
 describe.skipIf(lacks('bwrap'))('a file request', () => {
   test('is kept out by the system where the path was judged before it led there', async () => {
-    const { at, access, ask } = await mac({ a: 'a' })
-    const unjudged = { ...access, protected: [], autorun: { paths: [], patterns: [], containers: [] } }
+    const { at, access, over } = await mac({ a: 'a' })
+    const ask = over({ ...access, protected: [], autorun: { paths: [], patterns: [], containers: [] } })
     const requests: FileRequest[] = [
       { operation: 'read', path: '~/app/data/key' },
       { operation: 'list', path: '~/app/data' },
@@ -47,7 +50,7 @@ describe.skipIf(lacks('bwrap'))('a file request', () => {
     const state = () => execFileSync('find', [at('..'), '-printf', '%p %s\n'], { encoding: 'utf8' })
     const before = state()
     for (const request of requests) {
-      const answer = await ask(request, unjudged).catch((error: unknown) => error)
+      const answer = await ask(request).catch((error: unknown) => error)
       expect.soft(answer, `${request.operation} ${request.path}`).toMatchObject({ name: 'HostPathError' })
     }
     expect(state()).toBe(before)
@@ -72,4 +75,36 @@ describe.skipIf(lacks('bwrap'))('a file request', () => {
     await ask({ operation: 'create_directory', path: '~/.config/app' })
     expect(relaxed).toEqual([false, true, true, true])
   })
+})
+
+test('one process serves request after request, until it has ended or its sandbox would be another', async () => {
+  const { home, at, text } = macHome({ a: '', starts: '' })
+  const access: HostAccess = {
+    ...{ home, roots: [home], protected: [], agents: [] },
+    autorun: { paths: [], patterns: [], containers: [] },
+  }
+  let rules = 'first'
+  const sandbox: Sandbox = async ({ file, args }) => {
+    return { file: 'sh', args: ['-c', `echo $$ >>${at('starts')}; exec "$@"`, rules, file, ...args] }
+  }
+  const files = new SandboxedFiles({ sandbox, access, programs: MAC_PROGRAMS })
+  const starts = () => text('starts').trim().split('\n').map(Number)
+  const ended = (pid = 0) => vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), { timeout: 20_000 })
+
+  // What some take for the end of a line is part of the text.
+  await files.request({ operation: 'write', path: '~/a', text: '一\u2028二\r\n' })
+  expect(await files.request({ operation: 'read', path: '~/a' })).toMatchObject({ text: '一\u2028二\r\n' })
+  expect(starts()).toHaveLength(1)
+
+  process.kill(starts()[0] ?? 0, 'SIGKILL')
+  await ended(starts()[0])
+  await Promise.all(['~/a', '~/a'].map((path) => files.request({ operation: 'read', path })))
+  expect(starts()).toHaveLength(2)
+
+  rules = 'second'
+  await files.request({ operation: 'read', path: '~/a' })
+  await ended(starts()[1])
+  expect(starts()).toHaveLength(3)
+  files.close()
+  await ended(starts()[2])
 })

@@ -1,10 +1,15 @@
 /** The tools that every provider has, each under a description of its own. */
 import { z } from 'zod'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
+import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { computerCommandSchema } from '../commands.ts'
 import { computerPathSchema, computerWriteSchema, pdfImportSchema } from '../schemas.ts'
+import type { ComputerSnapshot } from '../service.ts'
 import { type Toolkit, withPicture } from './toolkit.ts'
+
+const MAX_BRIEF_COMMANDS = 10
+const MAX_BRIEF_LENGTH = 200
 
 export const NO_PARAMETERS = z.object({})
 export const longPath = z.string().trim().min(1).max(4096)
@@ -16,8 +21,30 @@ export function statusTool({ computer, owner }: Toolkit, description: string): T
     name: 'computer_status',
     description,
     parameters: NO_PARAMETERS,
-    execute: () => computer.snapshot(owner),
+    execute: async () => inBrief(await computer.snapshot(owner)),
   })
+}
+
+/** Most of these commands are other chats', and their whole output would drown the state that was asked for. */
+export function inBrief({ commands, ...state }: ComputerSnapshot) {
+  const cut = (text: string) => (text.length > MAX_BRIEF_LENGTH ? `${head(text, MAX_BRIEF_LENGTH)}…` : text)
+  const latest = commands.slice(0, MAX_BRIEF_COMMANDS).map((receipt) => {
+    const { command, stdout, stderr } = receipt
+    return { ...receipt, command: cut(command), stdout: cut(stdout), stderr: cut(stderr) }
+  })
+  return { ...state, commands: latest }
+}
+
+/** Runs once under its operation id. A later call gets the receipt of that time, and is told so. */
+export async function executeOnce(
+  { computer, owner, scope, signal }: Toolkit,
+  { operationId, ...input }: z.output<typeof keyedCommandSchema>,
+  options: { outside?: boolean } = {},
+) {
+  const calledAt = new Date().toISOString()
+  const key = { idempotencyKey: `${scope}:${operationId}`, signal }
+  const receipt = await computer.execute(owner, input, { ...key, ...options })
+  return receipt.startedAt < calledAt ? { message: zhCN.remoteComputer.ranBefore, ...receipt } : receipt
 }
 
 export function plainFileTools(

@@ -4,7 +4,7 @@ import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import { AppError } from '#core/errors.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type CommandInput, computerCommandSchema } from '../commands.ts'
-import { keyedCommandSchema } from './common.ts'
+import { executeOnce, keyedCommandSchema } from './common.ts'
 import type { Toolkit } from './toolkit.ts'
 
 const texts = zhCN.computerHost.tools
@@ -17,22 +17,19 @@ const runIdSchema = z.object({ runId: z.string().min(1) })
 const STOPPED_BY_USER: unknown[] = ['cancel', 'cancelled']
 
 export function runTool(kit: Toolkit): ToolDefinition {
-  const { computer, owner, scope, signal } = kit
   return defineTool({
     name: 'run_computer_command',
     description: texts.run,
     parameters: runSchema,
-    async execute({ operationId, outsideSandbox: outside, ...input }) {
-      const key = `${scope}:${operationId}`
-      return (
-        (await askUser(kit, input, key)) ?? computer.execute(owner, input, { idempotencyKey: key, signal, outside })
-      )
+    async execute({ outsideSandbox: outside, ...command }) {
+      const asked = await askUser(kit, command, `${kit.scope}:${command.operationId}`)
+      return asked ?? executeOnce(kit, command, { outside })
     },
   })
 }
 
 export function backgroundTools(kit: Toolkit): ToolDefinition[] {
-  const { computer, artifacts, owner, agentId, scope, signal, origin } = kit
+  const { computer, artifacts, owner, agentId, taskId, scope, signal, origin } = kit
   return [
     defineTool({
       name: 'run_command_background',
@@ -47,7 +44,8 @@ export function backgroundTools(kit: Toolkit): ToolDefinition[] {
         // It runs, with a card for its output or without.
         const card = await artifacts.followCommand(owner, run, origin).catch(() => undefined)
         const cancelled = STOPPED_BY_USER.includes(signal.reason) && (await computer.cancelCommand(owner, run.id))
-        return { artifactId: card?.id, ...(cancelled || run) }
+        if (cancelled) return { artifactId: card?.id, ...cancelled }
+        return { artifactId: card?.id, message: texts.endsUnheard(run.id, !taskId), ...run }
       },
     }),
     defineTool({

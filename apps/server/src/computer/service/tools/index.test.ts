@@ -10,10 +10,10 @@ import { testActions } from '../../../../test/actions.ts'
 import { testConfig } from '../../../../test/config.ts'
 import { standInMac } from '../../../../test/mac/index.ts'
 import { lacks } from '../../../../test/programs.ts'
-import { scriptedComputer } from '../../../../test/remote-computer.ts'
+import { holdNext, scriptedComputer } from '../../../../test/remote-computer.ts'
 import { mountRoutes } from '../../../../test/routes.ts'
 import { Artifacts } from '../../artifacts/artifacts.ts'
-import type { RemoteDesktop } from '../backend.ts'
+import { commandResult, type RemoteDesktop } from '../backend.ts'
 import { computerRoutes } from '../routes.ts'
 import type { ComputerService } from '../service.ts'
 import { computerInstructions, computerTools } from './index.ts'
@@ -128,6 +128,12 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     expect(await call('present_file', { path: '~/app/data/key' })).toEqual({
       error: zhCN.computerHost.protectedPath('~/app/data/key'),
     })
+    const page = '<script src="https://cdn.example/chart.js"></script>\r\n<img src="data:image/png,">\n'
+    const written = await call('present_content', { kind: 'web', title: '图', content: `\`\`\`html\n${page}\`\`\`\n` })
+    expect(written.message).toBe(`已展示「图」。${zhCN.artifacts.notLoaded(['https://cdn.example/chart.js'])}`)
+    expect(await call('present_content', { kind: 'web', title: '图', content: page })).toMatchObject({
+      unchanged: true,
+    })
     const code = { kind: 'code', content: 'x', language: 'c++' }
     expect(await call('present_content', { ...code, title: '例子' })).toMatchObject({ message: '已展示「例子」。' })
     expect(await call('present_content', { ...code, title: 'a\nb' })).toHaveProperty('error')
@@ -173,8 +179,10 @@ test('a container has no desktop, and nothing of the user’s own computer', asy
   const made = await scriptedComputer()
   const { tools, call, routes } = toolsOver(made)
   expect(tools.map(({ name }) => name).join(' ')).not.toMatch(/use_desktop|file_operations|background|present_file/)
-  for (const _ of [1, 2])
-    await call('run_computer_command', { command: ' ls ', operationId: 'x', outsideSandbox: true })
+  const run = () => call('run_computer_command', { command: ' ls ', operationId: 'x', outsideSandbox: true })
+  const receipt = await run()
+  expect(receipt).not.toHaveProperty('message')
+  expect(await run()).toEqual({ message: zhCN.remoteComputer.ranBefore, ...receipt })
   expect(made.exec.mock.calls).toEqual([['ls', '/workspace', expect.any(AbortSignal), { timeoutMs: 30_000 }]])
   expect(await routes.call('GET', '/c/desktop')).toMatchObject({
     status: 404,
@@ -184,6 +192,39 @@ test('a container has no desktop, and nothing of the user’s own computer', asy
   expect(await routes.call('POST', '/c/commands', { command: 'ls', timeoutSeconds: 601 })).toMatchObject({
     status: 422,
   })
+})
+
+test('whether the computer is on is told without what all chats have printed there', async () => {
+  const made = await scriptedComputer()
+  made.exec.mockResolvedValue(commandResult({ exitCode: 0, stdout: '字'.repeat(1000) }))
+  for (let count = 0; count < 12; count++) await made.computer.execute('o', { command: 'cat log' })
+  const { call } = toolsOver(made)
+  for (const name of ['computer_status', 'start_computer', 'stop_computer']) {
+    const answer = await call(name)
+    expect(answer).toMatchObject({ status: 'running', commands: { 9: { stdout: `${'字'.repeat(200)}…` } } })
+    expect(JSON.stringify(answer).length).toBeLessThan(6000)
+  }
+})
+
+test('a call waits while another chat uses the computer, but no longer than its own turn goes on', async () => {
+  const made = await scriptedComputer()
+  const { call, before } = toolsOver(made)
+  const hold = async () => {
+    const held = holdNext(made.exec)
+    const other = made.computer.execute('o', { command: 'make' })
+    await held.reached
+    return () => Promise.all([held.answer(commandResult({ exitCode: 0 })), other])
+  }
+  let free = await hold()
+  const listed = call('list_computer_files', { path: '/workspace' })
+  await vi.waitFor(() => expect(before).toHaveBeenCalledTimes(3), 20_000)
+  await free()
+  expect(await listed).toEqual({})
+
+  free = await hold()
+  before.mockResolvedValueOnce().mockRejectedValueOnce(new Error('stopped'))
+  expect(await call('list_computer_files', { path: '/workspace' })).toEqual({ error: 'stopped' })
+  await free()
 })
 
 test('a remote desktop shows the model its screenshot, and the pages only on request', async () => {
@@ -197,7 +238,13 @@ test('a remote desktop shows the model its screenshot, and the pages only on req
   expect(JSON.parse(facts.content)).toMatchObject({ receiptId: 'r', screen: { width: 8 }, savedTo: '/shot.jpg' })
   expect(picture).toEqual({ type: 'image', source: { type: 'data', value: 'AAAA', mimeType: 'image/jpeg' } })
   expect(await call('use_desktop', { action: 'bad', operationId: 'y' })).toHaveProperty('error')
-  expect(screen.desktopAction.mock.calls).toEqual([['o', { action: 'wait' }, { idempotencyKey: 'chat:t:m:x' }]])
+  expect(screen.desktopAction.mock.calls).toEqual([
+    [
+      'o',
+      { action: 'wait' },
+      expect.objectContaining({ idempotencyKey: 'chat:t:m:x', actor: { id: 't', answered: expect.any(Promise) } }),
+    ],
+  ])
 
   const { body } = await routes.call('POST', '/c/desktop/actions', { action: 'wait' })
   expect(body).toEqual({ receipt: expect.objectContaining({ id: 'r' }), width: 8, height: 6 })

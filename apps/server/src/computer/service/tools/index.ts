@@ -10,7 +10,7 @@ export function computerTools(services: ComputerToolServices, context: ComputerT
   const kit = toolkitOf(services, context)
   const { provider } = services.computer
   const desktop = provider.name === 'e2b-desktop' ? provider.desktop : undefined
-  return oneAtATime(provider.name === 'host' ? hostTools(kit) : remoteTools(kit, desktop), context)
+  return oneAtATime(provider.name === 'host' ? hostTools(kit) : remoteTools(kit, desktop), kit)
 }
 
 export async function computerInstructions(provider: Provider): Promise<string> {

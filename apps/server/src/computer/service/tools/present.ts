@@ -38,13 +38,36 @@ export function presentContentTool({ artifacts, owner, origin }: Toolkit): ToolD
     name: 'present_content',
     description: texts.presentContentTool,
     parameters: contentSchema,
-    async execute({ kind, content: text, title, language }) {
+    async execute({ kind, content: written, title, language }) {
+      const text = kind === 'markdown' ? written : withoutFence(written)
       const content = { kind, text, title, language: kind === 'code' ? language : undefined }
-      return answerOf(await artifacts.presentContent(owner, content, origin), texts.presentedContent)
+      const answer = answerOf(await artifacts.presentContent(owner, content, origin), texts.presentedContent)
+      const missing = kind === 'web' ? outsideAddresses(text) : []
+      return missing.length > 0 ? { ...answer, message: answer.message + texts.notLoaded(missing) } : answer
     },
   })
 }
 
 function answerOf({ artifact, version: { version }, added }: Presented, message: typeof texts.presented) {
   return { artifactId: artifact.id, version, unchanged: !added, message: message(artifact.title, version) }
+}
+
+/** Models are used to putting code into a fence. Only one that holds everything is taken off. */
+function withoutFence(text: string): string {
+  const [, , inside] = /^\s*(`{3,}|~{3,})[^\n`]*\n((?:(?!\1)[^\n]*\n)*)\1\s*$/.exec(text) ?? []
+  return inside ?? text
+}
+
+/** Of the scripts, styles, pictures and modules that a page wants to load. A card loads nothing. */
+const OUTSIDE = [
+  /<script\b[^<>]*?\ssrc\s*=\s*["']?(?!data:)([^"'\s<>]+)/gi,
+  /<link\b(?=[^<>]*stylesheet)[^<>]*?\shref\s*=\s*["']?(?!data:)([^"'\s<>]+)/gi,
+  /<(?:img|iframe|video|audio|source|embed)\b[^<>]*?\ssrc\s*=\s*["']?((?:https?:)?\/\/[^"'\s<>]+)/gi,
+  /<script\b[^<>]*importmap[^<>]*>[^<]*?["'](https?:\/\/[^"'\s]+)/gi,
+  // In this case only: `new URL("https://…")` loads nothing.
+  /\b(?:import|from|url)\s{0,9}[("']\s{0,9}["']?(https?:\/\/[^"'\s)]+)/g,
+]
+
+function outsideAddresses(page: string): string[] {
+  return [...new Set(OUTSIDE.flatMap((reference) => [...page.matchAll(reference)].map(([, address = '']) => address)))]
 }

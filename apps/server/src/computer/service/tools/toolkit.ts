@@ -7,6 +7,7 @@ import { SerialQueues } from '#core/util/serial.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Artifacts } from '../../artifacts/artifacts.ts'
 import type { ArtifactContext } from '../../artifacts/types.ts'
+import { whenFree } from '../lease.ts'
 import type { ComputerService } from '../service.ts'
 
 export interface ComputerToolServices {
@@ -22,25 +23,31 @@ export interface ComputerToolContext extends Omit<ToolContext, 'vision'> {
 export interface Toolkit extends ComputerToolServices, ComputerToolContext {
   /** Where what is presented belongs. */
   origin: ArtifactContext
+  /** The calls of the model's present step. It sees their results once the queue is idle. */
+  calls: SerialQueues
 }
 
 export function toolkitOf(services: ComputerToolServices, context: ComputerToolContext): Toolkit {
   const { computer, files, artifacts } = services
   const { agentId, threadId, taskId, routineId } = context
-  return { ...context, computer, files, artifacts, origin: { agentId, threadId, taskId, routineId } }
+  const origin = { agentId, threadId, taskId, routineId }
+  return { ...context, computer, files, artifacts, origin, calls: new SerialQueues() }
 }
 
 /**
  * The same tools, answering every failure as `{error}`. A model's calls of one step come side by side, and all but the
- * first would find the computer busy: they wait for their turn, and only then ask whether they may still act.
+ * first would find the computer busy: they wait for their turn, and for other chats and tasks. Before each try they ask
+ * whether they may still act.
  */
-export function oneAtATime(tools: ToolDefinition[], { before }: Pick<ToolContext, 'before'>): ToolDefinition[] {
-  const queue = new SerialQueues()
+export function oneAtATime(
+  tools: ToolDefinition[],
+  { before, calls }: Pick<Toolkit, 'before' | 'calls'>,
+): ToolDefinition[] {
   return tools.map((tool) => ({
     ...tool,
     execute: (args) =>
-      queue
-        .run('calls', () => before().then(() => tool.execute(args)))
+      calls
+        .run('step', () => whenFree(() => before().then(() => tool.execute(args))))
         .catch((error: unknown) => ({ error: error instanceof Error ? error.message : zhCN.remoteComputer.failed })),
   }))
 }

@@ -8,6 +8,7 @@ import { randomUUID } from 'node:crypto'
 import { withEarlierTimes } from '@assistant/domain/countdown'
 import type { ElementHandle, Frame, JSHandle, Page } from 'playwright-core'
 import { pageFunction } from '../page-function.ts'
+import { createSameThing } from './same-thing.ts'
 
 interface Described {
   role: string
@@ -67,7 +68,8 @@ export interface Target {
 
 const READER = pageFunction(new URL('reader.page.js', import.meta.url))
 const IDENTITIES = pageFunction(new URL('identities.page.js', import.meta.url))
-const MAKE_READER = `(${READER})(${IDENTITIES}, ${withEarlierTimes})`
+const ROWS = pageFunction(new URL('rows.page.js', import.meta.url))
+const MAKE_READER = `(${READER})(${IDENTITIES}, ${ROWS}, (${createSameThing})(${withEarlierTimes}))`
 const MAX_ELEMENTS = 300
 const MAX_ELEMENT_CHARS = 40_000
 const MAX_BODY_CHARS = 12_000

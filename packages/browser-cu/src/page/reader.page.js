@@ -2,9 +2,10 @@
  * Makes the reader of one document: see `Reader` in observe.ts. It changes nothing in the document and leaves no name
  * in it. Names are never taken from what was typed into a field, so none can give a password away.
  * @param {typeof import('./identities.page.js').default} createIdentities
- * @param {typeof import('@assistant/domain/countdown').withEarlierTimes} withEarlierTimes
+ * @param {typeof import('./rows.page.js').default} createRows
+ * @param {ReturnType<typeof import('./same-thing.ts').createSameThing>} sameThing
  */
-export default function createReader(createIdentities, withEarlierTimes) {
+export default function createReader(createIdentities, createRows, sameThing) {
   const NAME_LIMIT = 200
   const VALUE_LIMIT = 500
   const OPTION_LIMIT = 100
@@ -95,10 +96,11 @@ export default function createReader(createIdentities, withEarlierTimes) {
     return style.display === 'inline' && node.localName !== 'br' ? text : ` ${text} `
   }
 
-  const identities = createIdentities({
-    ...{ parentOf, childrenOf, textIn, describe, withEarlierTimes },
+  const rows = createRows({
+    ...{ parentOf, childrenOf, kindOf: sameThing.kindOf },
     typedInto: (element) => (contentOf(element) !== undefined && !isPassword(element) ? contentOf(element) : undefined),
   })
+  const identities = createIdentities({ textIn, describe, rows, sameThing })
 
   /** Those brackets enclose the words of a row. @type {(text: string | null | undefined) => string} */
   const named = (text) => tidy(text).replace(/〔/g, '[').replace(/〕/g, ']')

@@ -1,0 +1,84 @@
+/**
+ * Whether a control is still what was listed, by its words alone. Pages reuse elements: when the first order of a list
+ * goes, its button may become that of the second. Of a row counts what no other row says. The rest may change, and
+ * figures may tick, unless they alone tell the rows apart.
+ */
+import type { withEarlierTimes } from '@assistant/domain/countdown'
+
+/** What a control and its row say. */
+export interface Sight {
+  role: string
+  name: string
+  /** Each text of the row on a line. */
+  says: string
+}
+
+export interface Listed extends Sight {
+  id: number
+  /** When it said so. */
+  at: number
+}
+
+export type Sameness = ReturnType<ReturnType<typeof createSameThing>['among']>
+
+/** Pages get it as text, so it uses no other name of this file. */
+export function createSameThing(earlierTimes: typeof withEarlierTimes) {
+  /** Longer ones are the numbers of orders and the like. */
+  const FIGURE = /[-+−]?(?<!\d)\d{1,4}([.,]\d{1,4})*(?!\d)/g
+
+  const withoutFigures = (text: string) => text.replace(FIGURE, '#')
+
+  /** Of one kind are the controls with the same role and name, whatever figures it has. */
+  const kindOf = ({ role, name }: Pick<Sight, 'role' | 'name'>) => `${role} ${name.replace(/[\d\s:]+/g, '') || name}`
+
+  const allOf = ({ role, name, says }: Sight) => `${role} ${name}\n${says}`
+
+  const setBack = ({ at }: Listed, now: string, then: string) => earlierTimes(now, then, Date.now() - at)
+
+  /** What a control's row says, without the figures, once each, and marked with its kind. */
+  const sayingsOf = (sight: Sight) =>
+    [...new Set(withoutFigures(sight.says).split('\n'))].map((text) => ({ text, key: `${kindOf(sight)}\n${text}` }))
+
+  /** Compares by what that list tells apart. */
+  function among(listed: Listed[]) {
+    /** Which of them said what. */
+    const said = new Map(listed.map((it) => [allOf(it), it.id]))
+    /** How many of a kind say it. */
+    const sayings = new Map<string, number>()
+    for (const it of listed) for (const { key } of sayingsOf(it)) sayings.set(key, (sayings.get(key) ?? 0) + 1)
+
+    /** Whether another had what this one has now. */
+    const isOthers = (known: Listed, now: Sight) =>
+      allOf(now) !== allOf(known) && (said.get(allOf(now)) ?? known.id) !== known.id
+
+    /** What no other row says, apart from the figures. Nothing if these alone tell it. */
+    const tellingOf = (known: Listed) => sayingsOf(known).filter(({ key }) => (sayings.get(key) ?? 0) <= 1)
+
+    function isNamedAlike(known: Listed, now: Sight): boolean {
+      const plain = tellingOf(known).length > 0 ? withoutFigures : String
+      return now.role === known.role && plain(setBack(known, now.name, known.name)) === plain(known.name)
+    }
+
+    function isInSameRow(known: Listed, now: Sight): boolean {
+      if (isOthers(known, now) || (!known.says && now.says)) return false
+      const telling = tellingOf(known).map(({ text }) => text)
+      const texts = setBack(known, now.says, known.says)
+      const present = new Set((telling.length > 0 ? withoutFigures(texts) : texts).split('\n'))
+      return (telling.length > 0 ? telling : known.says.split('\n')).every((text) => present.has(text))
+    }
+
+    return {
+      isInSameRow,
+      isSame: (known: Listed, now: Sight) => isNamedAlike(known, now) && isInSameRow(known, now),
+      /** What is filled in may also change the row's words, but not into those of another. */
+      isSameAfterFilling: (known: Listed, now: Sight) => isNamedAlike(known, now) && !isOthers(known, now),
+    }
+  }
+
+  return {
+    kindOf,
+    among,
+    /** Whether the words were part of its name, where countdowns may have gone on. */
+    hadInName: (known: Listed, words: string) => known.name.includes(setBack(known, words, known.name)),
+  }
+}

@@ -135,12 +135,15 @@ export function toolSessions(api, task, notify) {
 
     /**
      * Closes the named tabs and lets go of the others. After a failure the session stays, for another try.
-     * An app that had lost the connection doesn't know which of them the user has looked at: those stay open.
+     * An app that had lost the connection doesn't know which of them the user has looked at: those stay open, and so
+     * does one that is in view.
      * @param {InSession & {close: number[]}} params
      */
     async 'session.stop'({ sessionId, close: named }) {
       const { touched } = await task.handlers['tamsk.tabs.touched']()
-      const doomed = named.filter((tabId) => !touched.includes(tabId))
+      const { tabs } = await task.handlers['tamsk.tabs.reusable']()
+      const watched = tabs.filter(({ inView }) => inView).map(({ id }) => id)
+      const doomed = named.filter((tabId) => !touched.includes(tabId) && !watched.includes(tabId))
       const endings = [...tabsOf(sessionId)].map((tabId) => (doomed.includes(tabId) ? close(tabId) : handBack(tabId)))
       const errors = (await Promise.allSettled(endings)).flatMap((ending) =>
         ending.status === 'rejected' ? { error: String(ending.reason?.message) } : [],

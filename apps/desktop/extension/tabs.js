@@ -175,14 +175,16 @@ export function taskTabs(api) {
   }
 
   /** @param {{except?: number[]}} params */
-  function collect({ except = [] }) {
+  async function collect({ except = [] }) {
+    const focused = await focus()
     return change(async ({ kept, touched }) => {
       const closed = []
       for (const id of kept) {
         if (except.includes(id) || touched.has(id)) continue
         const tab = await lookUp(id)
         await settle()
-        if (!tab || touching.has(id) || inSplitView(tab)) continue
+        // A page that a script has opened came to the front by itself: the user may be watching it all the same.
+        if (!tab || touching.has(id) || inSplitView(tab) || inView(tab, focused)) continue
         await Promise.race([api.tabs.remove(id).catch(nothing), new Promise((go) => setTimeout(go, REMOVAL_WAIT_MS))])
         closed.push(id)
       }

@@ -19,6 +19,7 @@ function browser() {
     windows: {
       get: () => windowLookUp.promise,
       getAll: async () => [],
+      getLastFocused: async () => ({ id: 1 }),
       create: async () => ({ id: 9, tabs: [open.set(9, { id: 9, url: 'about:blank' }).get(9)] }),
       onFocusChanged: event('focus'),
     },
@@ -34,10 +35,11 @@ function browser() {
   return { ...taskTabs(api), open, listeners, windowLookUp }
 }
 
-test('a result that the user is just switching to, or has in split view, survives its collection', async () => {
+test('a result that the user has in view or in split view, or is just switching to, survives its collection', async () => {
   const { handlers, open, listeners, windowLookUp } = browser()
   open.set(2, { id: 2, splitViewId: 5 })
-  for (const tabId of [1, 2, 3]) await handlers['tamsk.tab.keep']({ tabId })
+  open.set(4, { id: 4, windowId: 1, active: true })
+  for (const tabId of [1, 2, 3, 4]) await handlers['tamsk.tab.keep']({ tabId })
   await expect(handlers['tamsk.tab.keep']({ tabId: '1' })).rejects.toThrow('invalid_task_tab')
 
   listeners.onActivated({ tabId: 1, windowId: 1 })

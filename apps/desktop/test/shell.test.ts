@@ -108,7 +108,7 @@ describe.skipIf(lacks('chromium'))('the desktop application', SCENARIO, () => {
       [`linkPreview('${url}/short')`, { url: `${url}/post`, title: 'T', site: '' }],
       [`linkPreview('file:///etc/passwd')`, 'failed: 只支持 http(s) 网址'],
       [`showItemInFolder('/etc')`, 'failed: 文件不在家目录内'],
-      [`openFile('~/\\0.pdf')`, expect.stringMatching(/^failed: The argument 'path'/)],
+      [`openFile('~/\\0.pdf')`, expect.stringMatching(/^failed: 文件打不开/)],
       ['pathForFile({})', ''],
       ['voiceModel()', { ready: false, model: 'Qwen3-ASR 0.6B', bytes: 1_019_141_728 }],
       [`transcribe('noise')`, 'failed: 语音识别需要 16 位 PCM 的 WAV 音频'],

@@ -38,6 +38,9 @@ interface TabCall {
 const CDP_TIMEOUT_MS = 60_000
 const OTHER_EXTENSION =
   '标签页里有别的浏览器扩展的页面（PDF、密码管理器、翻译等），这时 Chrome 不让操作它。先重新读一次页面；还是不行，就用 browser_open 加 new_tab 打开别的网页。'
+const CLOSED = '标签页已经关闭。请用 browser_open 重新打开网址。'
+const NOTHING_OPEN =
+  '这一轮还没有打开网页。要接着用之前打开的网页，就调用 browser_open，只写 tab（当时结果里的 tabId），不写 url：页面会原样接上，填好的内容都在。要打开别的网页，就写 url。'
 const REMEMBERED_EVENTS = 200
 
 export class Engine extends EventEmitter<{ event: [TabEvent] }> {
@@ -54,6 +57,7 @@ export class Engine extends EventEmitter<{ event: [TabEvent] }> {
   readonly #sessionId = randomUUID()
   readonly #attached = new Map<number, Tab>()
   #lost = false
+  #hadTabs = false
   #cleanStop?: StopReport
 
   constructor(bridge: NativeBridge, artifactDir: string) {
@@ -111,7 +115,7 @@ export class Engine extends EventEmitter<{ event: [TabEvent] }> {
 
   /** One of the session's tabs, with the debugger on it. Fails for any other. */
   tab(tabId = this.current): Tab {
-    if (tabId === undefined) throw new Error('还没有打开网页，请先用 browser_open 打开一个网址。')
+    if (tabId === undefined) throw new Error(this.#hadTabs ? CLOSED : NOTHING_OPEN)
     this.#held(tabId)
     if (this.state !== 'running') throw new Error('浏览器任务已停止')
     if (this.#lost) throw new Error(CONNECTION_LOST)
@@ -204,7 +208,7 @@ export class Engine extends EventEmitter<{ event: [TabEvent] }> {
   #forget(tabId: number): void {
     this.#attached.get(tabId)?.detach()
     this.#attached.delete(tabId)
-    this.tabs.delete(tabId)
+    this.#hadTabs = this.tabs.delete(tabId) || this.#hadTabs
     if (this.current === tabId) this.current = [...this.tabs.keys()].at(-1)
   }
 

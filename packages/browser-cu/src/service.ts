@@ -40,10 +40,18 @@ export class ToolService {
   }
 }
 
+const LEAVING =
+  '离开这一页会丢掉没保存的内容，可能是用户写的。用 cu_browser_call 的 tab_handle_js_dialog 选 dismiss 留下它，再用 cu_browser_open 加 new_tab: true 打开网址；确定是你自己填的、不要了，才选 accept。'
+
 function aboutDialog({ tab, interrupted }: DialogError): Answer {
+  const { dialog } = tab
+  const isLeaving = dialog?.type === 'beforeunload'
   const advice = '请先用 browser_call 的 tab_handle_js_dialog 处理它'
-  const about = { tabId: tab.id, dialog: tab.dialog }
+  const about = { tabId: tab.id, dialog }
   return interrupted
-    ? { ...about, message: `页面弹出了对话框，这一步停在这里。${advice}，再看结果；不要重做这一步。` }
-    : { ...about, error: `页面上有对话框，这一步没有执行。${advice}。` }
+    ? {
+        ...about,
+        message: isLeaving ? LEAVING : `页面弹出了对话框，这一步停在这里。${advice}，再看结果；不要重做这一步。`,
+      }
+    : { ...about, error: isLeaving ? LEAVING : `页面上有对话框，这一步没有执行。${advice}。` }
 }

@@ -24,7 +24,11 @@ const open = operation(
   {
     url: z.string().optional().describe('Address to open (https://… or a bare domain)'),
     new_tab: z.boolean().optional().describe('Open in a new background tab'),
-    tab: tab.optional().describe('Switch to this tab id from browser_tabs'),
+    tab: tab
+      .optional()
+      .describe(
+        "Without url: switch to this tab id from browser_tabs, or go on in the tab of an earlier turn (its page's tabId) as it stands, with all that was filled in",
+      ),
   },
   (steps, { url, new_tab, tab }) => {
     if (url?.trim()) return steps.navigate(url, tab ?? (new_tab ? undefined : steps.engine.current))
@@ -35,14 +39,17 @@ const open = operation(
 )
 
 const read = operation(
-  'Read the current page: URL, title, text, and the numbered elements that can be clicked or edited. Where several have the same name, 〔…〕 quotes the row of each. Of a long page, what is in or near the view; scroll for more.',
+  'Read the current page: URL, title, text, and the numbered elements that can be clicked or edited. Where several have the same name, 〔…〕 quotes the row of each. Of a long page, what is in or near the view; `more` says where the text goes on.',
   { with_image: z.boolean().optional().describe('Also return a screenshot of the viewport') },
   (steps, { with_image }) => steps.read({ withImage: with_image }),
 )
 
-const click = operation('Click element n, then read the page again.', { n, snapshot_id }, (steps, args) =>
+/** The user has approved the step as they were shown it. No model is told of this argument, which only adds a check. */
+const approved = z.boolean().optional()
+
+const click = operation('Click element n, then read the page again.', { n, snapshot_id, approved }, (steps, args) =>
   steps.act(args.snapshot_id, async (page, signal) => {
-    await clickOn(await steps.observer.numbered(page, args.n), signal)
+    await clickOn(await steps.observer.numbered(page, args.n), args.approved ?? false, signal)
     return { clicked: args.n }
   }),
 )
@@ -165,7 +172,7 @@ const clickPoint = operation(
       // First the pointer: what appears under it is what gets the click. The safety policy has seen only the label.
       await page.mouse.move(x, y)
       const { name } = await steps.observer.at(page.mainFrame(), { x, y })
-      if (name && name !== label?.trim()) {
+      if (name && !steps.observer.isStillNamed(label?.trim() ?? '', name)) {
         throw new Error(`这个位置是「${name}」，没有点。确实要点它，就把 label 写成这个名字再调用。`)
       }
       signal.throwIfAborted()
@@ -231,7 +238,7 @@ export const OPERATIONS = new Map<string, Operation>(
 )
 
 export const TOOLS = [...OPERATIONS].map(([name, tool]) => {
-  const schema = jsonSchema(tool.input)
-  const inputSchema = tool === call ? { ...schema, properties: { command: COMMAND_SCHEMA } } : schema
-  return { name, description: tool.description, inputSchema }
+  const { properties: { approved: _, ...listed } = {}, ...schema } = jsonSchema(tool.input)
+  const properties = tool === call ? { command: COMMAND_SCHEMA } : listed
+  return { name, description: tool.description, inputSchema: { ...schema, properties } }
 })

@@ -1,7 +1,7 @@
 /**
  * `now` with its countdowns as they stood in `then`, `passedMs` earlier. A time is a countdown only if it has gone down
- * by no more than has passed: in a list of appointments, the times are all that tells the rows apart. Ages ("5 分钟前")
- * and clocks with seconds may also have gone up.
+ * by no more than has passed: in a list of appointments, the times are all that tells the rows apart. Ages ("5 分钟前"),
+ * clocks with seconds and players ("00:12 / 18:22") may also have gone up.
  *
  * Pages get it as text, so it uses no other name of this file.
  */
@@ -20,10 +20,13 @@ export function withEarlierTimes(now: string, then: string, passedMs: number): s
         )
 
   const earlier = then.match(time) ?? []
-  return now.replace(time, (shown) => {
-    const mayRise = /前|ago|:\d\d:/.test(shown)
+  return now.replace(time, (shown, ...matched) => {
+    const after = now.slice(Number(matched.at(-2)) + shown.length)
+    const isPlaying = /^\s*\/\s*\d+:\d\d/.test(after)
+    const mayRise = isPlaying || /前|ago|:\d\d:/.test(shown)
     const step = /(分钟|min\w*)(\s*(前|ago))?$/.test(shown) ? 60 : 1
-    const most = Math.ceil(passedMs / 1000 / step) * step
+    const speed = isPlaying ? 3 : 1
+    const most = Math.ceil((passedMs * speed) / 1000 / step) * step
     const movedFrom = (text: string) => {
       const fallen = secondsIn(text) - secondsIn(shown)
       return mayRise ? Math.abs(fallen) : fallen

@@ -71,6 +71,34 @@ describe.skipIf(lacks('chromium'))('with a real browser', () => {
     expect(await chrome.urls()).toContain('http://shop.test/cart')
   })
 
+  test('the next run goes on in its agent’s tab as it stands, also while the user looks at it', async () => {
+    const { chrome, runtime } = await installed()
+    await chrome.start()
+    chrome.pages['/'] = '<input title="日期">'
+    const asking = new AgentRun(runtime)
+    const { tabId: tab } = await asking.open('http://www.form.test/')
+    await asking.call('type', { n: asking.n('日期'), text: '五月' })
+    await asking.end()
+    await chrome.user('activate', 'http://www.form.test/')
+
+    const goingOn = new AgentRun(runtime)
+    expect((await goingOn.call('read')).error).toContain('只写 tab')
+    expect((await goingOn.call('open', { tab })).page.elements).toMatchObject([{ name: '日期', value: '五月' }])
+    await goingOn.end()
+    const byAddress = new AgentRun(runtime)
+    const { elements } = await byAddress.open('http://www.form.test/', { tab })
+    expect(elements).toMatchObject([{ value: '五月' }])
+    await byAddress.end()
+
+    const late = new AgentRun(runtime)
+    await chrome.evaluate('http://www.form.test/', 'location.href = "http://bank.test/"')
+    await expect.poll(() => chrome.urls(), PATIENTLY).toContain('http://bank.test/')
+    expect((await late.call('open', { tab })).error).toContain('别的网站')
+    await chrome.user('close', 'http://bank.test/')
+    await expect.poll(() => chrome.urls(), PATIENTLY).not.toContain('http://bank.test/')
+    expect((await late.call('open', { tab })).error).toContain('已经关闭')
+  })
+
   test('killing the host program in mid-step repeats nothing', async () => {
     const { chrome, runtime } = await installed()
     await chrome.start()

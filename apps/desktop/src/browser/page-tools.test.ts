@@ -75,6 +75,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     const page = await show(`<body style="margin:0">
       <iframe src="http://bank.test/frame" style="border:10px solid;display:block"></iframe>
       <div style="cursor:pointer"><b>立即</b>支付</div> <p>或 <span style="cursor:pointer">稍后</span></p>
+      <p style="cursor:pointer">会议 <a>删除</a></p>
       <a href="/a"><h2>标题</h2></a> <button aria-label="next">提交订单</button> <a href="/b"><img alt="图" width=9 height=9></a>
       <div contenteditable aria-label="正文">草稿</div> <button hidden>藏着</button>
       <button><svg width="9" height="9"><title>收藏</title></svg></button>
@@ -83,6 +84,8 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
       ...[
         'generic 立即支付',
         'generic 稍后',
+        'generic 会议 删除',
+        'generic 删除（会议 删除）',
         'link 标题',
         'button next 提交订单',
         'link 图',
@@ -92,6 +95,8 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
       ...['button 影子', 'button 框里支付'],
     ])
     expect(await run.call('set_value', { n: run.n('正文'), value: '一\n二' })).toMatchObject({ matches: true })
+    const emptied = await run.call('set_value', { n: run.n('正文'), value: '' })
+    expect(emptied.page.elements).toContainEqual(expect.objectContaining({ name: '正文', value: '' }))
     await run.click('影子')
     await run.click('框里支付')
     await expect.poll(paid, PATIENTLY).toBe(2)
@@ -156,7 +161,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     const typed = await run.call('type', { n: quantity, text: '2' })
     expect(typed.page.elements[1]).toMatchObject({
       index: pay,
-      name: expect.stringMatching(/^支付 0:\d\d〔耳机 198 元 昨天 -?\d+ 人在看〕$/),
+      name: expect.stringMatching(/^支付 0:\d\d〔耳机 198 元〕$/),
     })
     await expect.poll(async () => (await run.call('read')).page.body, PATIENTLY).toContain('0:56')
     expect((await run.call('click', { n: pay })).error).toBeUndefined()
@@ -173,15 +178,75 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect((await run.click('移除')).error).toContain('已经变了')
   })
 
-  test('another price makes another number, and stops a click when it comes under the pointer', async () => {
-    await show(`<p>合计 ¥<b id="sum">99</b> <button ${PAY}>提交订单</button>`)
+  test('another price makes another number, and stops an approved click when it comes under the pointer', async () => {
+    const page = await show(
+      `<p>合计 ¥<b id="sum">99</b><i id="others" style="margin-left:9px">17</i> 人正在看 <button ${PAY}>提交订单</button>`,
+    )
+    expect(page.body).toBe('合计 ¥99 17 人正在看 提交订单')
     const first = run.n('提交订单')
+    await run.command('playwright_evaluate', { expression: 'others.textContent = 18' })
+    await run.call('read')
+    expect(run.n('提交订单')).toBe(first)
     await run.command('playwright_evaluate', { expression: 'sum.textContent = 199' })
     await run.call('read')
     expect(run.n('提交订单')).not.toBe(first)
-    await run.command('playwright_evaluate', { expression: 'onpointerover = () => { sum.textContent = 999 }; 0' })
-    expect((await run.click('提交订单')).error).toContain('没有点')
+    await run.command('playwright_evaluate', { expression: 'onpointerover = () => { sum.textContent++ }; 0' })
+    expect((await run.call('click', { n: run.n('提交订单'), approved: true })).error).toContain('没有点')
     expect(paid()).toBe(0)
+    expect((await run.click('提交订单')).error).toBeUndefined()
+  })
+
+  test('a click on a row works the row, never the button in its middle', async () => {
+    const tell = (what: string) => `onclick="event.stopPropagation(); fetch('/${what}')" style="cursor:pointer`
+    await show(`<style>div, li { width: 200px; text-align: center }</style>
+      <div ${tell('mail')}"><p>会议纪要</p><button ${tell('delete')}">删除</button><p>昨天</p></div>
+      <div ${tell('photo')}; position: relative; height: 90px">照片.jpg
+        <button ${tell('delete')}; position: absolute; inset: 30px"></button></div>
+      <li ${tell('menu')}"><a>首页</a></li>
+      <div ${tell('choices')}">省份<input readonly></div>
+      <div ${tell('person')}"><a href="#">老王</a><br><button ${tell('ignore')}">忽略</button><br><a href="#">3 位好友</a></div>`)
+    for (const name of ['会议纪要 删除 昨天', '照片.jpg', '首页', '省份']) {
+      expect((await run.click(name)).error).toBeUndefined()
+    }
+    expect((await run.click('老王 忽略 3 位好友')).error).toContain('「忽略」')
+    const worked = () => chrome.requests.filter((path) => /^\/\w+$/.test(path))
+    await expect.poll(worked, PATIENTLY).toEqual(['/mail', '/photo', '/menu', '/choices'])
+  })
+
+  test('of two deletions in one answer none takes the wrong row, though the buttons are icons', async () => {
+    const icon = '<button><svg width="9" height="9"></svg></button>'
+    const page = await show(`<table>${`<tr><td><td><td>操作 ${icon}${icon}`.repeat(3)}</table><script>
+      const companies = ['甲公司', '乙公司', '丙公司']
+      const draw = () => document.querySelectorAll('tr').forEach((row, at) => {
+        row.hidden = !companies[at]
+        row.cells[0].textContent = companies[at]
+        row.cells[1].textContent = Date.now() % 1000 + ' 人在看'
+        row.querySelectorAll('button')[1].onclick = () => fetch('/delete/' + companies.splice(at, 1)).then(draw())
+      })
+      draw()
+      setInterval(draw, 100)</script>`)
+    const [edit, remove, , removeNext] = page.elements
+    expect(edit?.name).toMatch(/^〔甲公司 \d+ 人在看 操作〕$/)
+    expect(remove?.name).toBe('〔甲公司〕')
+    const [first, second] = await Promise.all([remove, removeNext].map((it) => run.call('click', { n: it?.index })))
+    expect([first?.error, second?.error]).toEqual([undefined, expect.stringContaining('没有执行')])
+    expect(chrome.requests.map(decodeURI).filter((path) => path.startsWith('/delete'))).toEqual(['/delete/甲公司'])
+  })
+
+  test('a player’s buttons keep their numbers while it plays, and its name may hold the time', async () => {
+    await show(`<body style="margin:0"><div id="player" style="height:40px"><b>00:12</b> / 18:22</div>
+      <button>⏸</button> <b>00:12</b> / 18:22 <button>⏸</button><script>
+      let at = 12
+      player.addEventListener('click', () => fetch('/seek'))
+      setInterval(() => { at++; document.querySelectorAll('b').forEach((it) => { it.textContent = '00:' + at }) }, 1000)</script>`)
+    const { index } = (await run.call('read')).page.elements.at(-1) ?? {}
+    const { element } = await run.call('inspect_point', { x: 5, y: 5 })
+    await expect
+      .poll(async () => (await run.call('inspect_point', { x: 5, y: 5 })).element, PATIENTLY)
+      .not.toEqual(element)
+    const { name: label } = element as { name: string }
+    expect((await run.call('click_point', { x: 5, y: 5, label })).error).toBeUndefined()
+    expect((await run.call('click', { n: index })).error).toBeUndefined()
   })
 
   test('a read-only field is refused at once', async () => {
@@ -338,6 +403,21 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect(run.n('链接第2955号')).toBeGreaterThan(0)
   })
 
+  test('a long text is read to its end by following what each page says of the rest', async () => {
+    let page = await show(
+      Array.from({ length: 130 }, (_, n) => `<p>〔${n}〕${'当事人应当履行义务。'.repeat(16)}`).join(''),
+    )
+    const articles = new Set<string>()
+    for (let readings = 0; readings < 4; readings++) {
+      for (const [number] of page.body.matchAll(/〔\d+〕/g)) articles.add(number)
+      const distance = Number(/distance (\d+)/.exec(page.more ?? '')?.[1])
+      if (!distance) break
+      page = (await run.call('scroll', { distance })).page
+    }
+    expect(articles.size).toBe(130)
+    expect(page.more).toContain('ends here')
+  })
+
   test('follows a page into the tab that it opens, and takes pictures', async () => {
     chrome.pages['/child'] = '子页'
     const parent = await show('<a href="/child" target="_blank">新窗口</a>')
@@ -365,9 +445,10 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
       await chrome.user('close', page.url)
       return ''
     }
-    const page = await show(`<button ${PAY}>盖着</button><div style="position:fixed;inset:0 0 auto;height:40px"></div>
+    const page =
+      await show(`<button ${PAY}>盖着</button><div><p style="position:fixed;inset:0 0 auto;height:40px;margin:0"></p>登录后继续 <button>登录</button></div>
       <p style="margin-top:50px"><button onclick="fetch('/pay'); for (const end = Date.now() + 9000; Date.now() < end; );">付</button>`)
-    expect(await run.click('盖着')).toEqual({ error: expect.stringContaining('挡住') })
+    expect(await run.click('盖着')).toEqual({ error: '这个元素被「登录后继续 登录」挡住了，没有点。' })
     expect(await run.click('付')).toMatchObject({ error: expect.any(String), outcomeUnknown: true })
     expect(paid()).toBe(1)
   })

@@ -46,7 +46,6 @@ export function isInView(tab: ReusableTab, listing: TabListing): boolean {
 
 /** Before a session stops. `reclaimed` is an earlier result that the run took over. Failures are only logged. */
 export async function keepResult(extension: Extension, engine: Engine, reclaimed: number | undefined, log: Log) {
-  if (engine.state !== 'running' || !engine.connected) return
   const touched = await touchedTabs(extension).catch((error): number[] => {
     log(`没问到用户看过哪些页：${messageOf(error)}`)
     return []

@@ -1,6 +1,7 @@
 /** One run of an agent in the browser: its tool session from start to stop, and its way back from a lost connection. */
 import { join } from 'node:path'
 import {
+  type Engine,
   type NativeBridge,
   ReconnectError,
   type StopReport,
@@ -15,7 +16,7 @@ import { head, messageOf } from '@assistant/server/core/util/text'
 import { firstText, type Log, RUN_STOPPED, reportsLoss, withMembers } from './channel.ts'
 import type { ExtensionConnection } from './connection.ts'
 import { keepResult } from './result-tabs.ts'
-import type { ChoosingRun, TabChoice } from './tab-choice.ts'
+import { type ChoosingRun, type TabChoice, TabLostError } from './tab-choice.ts'
 import { withWebCard } from './web-card/enrich.ts'
 import { PostResponses } from './web-card/observed-media.ts'
 
@@ -25,7 +26,7 @@ export interface RunServices {
     ExtensionConnection,
     'waitUntilConnected' | 'clearLeftoverSessions' | 'extensionReloading' | 'compatible'
   >
-  tabChoice: Pick<TabChoice, 'openWhere'>
+  tabChoice: Pick<TabChoice, 'openWhere' | 'noteLeft'>
   dataDir: string
   /** How long a post's card waits for the site's own data. */
   postDataMs: number
@@ -84,17 +85,23 @@ export class BrowserRun implements ChoosingRun {
 
   /** A step that meets a lost connection is never repeated: the page is read again instead. */
   async call(tool: string, given: Record<string, unknown>): Promise<ToolResult> {
-    const { bridge, tabChoice, postDataMs, log } = this.#with
+    const { tabChoice, postDataMs, log } = this.#with
     const service = this.service ?? (await this.#starting.run(() => this.#start()))
     const { engine } = service
     this.signal.throwIfAborted()
     if (tool === 'browser_stop') {
-      await keepResult(bridge, engine, this.reclaimed, log)
+      await this.#leaveTabs(engine)
       return service.call(tool, given)
     }
     if (!engine.connected) return this.#recover(service)
 
-    const args = tool === 'browser_open' ? await tabChoice.openWhere(this, engine, given) : given
+    let args = given
+    try {
+      if (tool === 'browser_open') args = await tabChoice.openWhere(this, engine, given)
+    } catch (error) {
+      if (error instanceof TabLostError) return failure(error)
+      throw error
+    }
     this.signal.throwIfAborted()
     // Before the step, to see the responses that it brings.
     this.#posts ??= new PostResponses(engine)
@@ -110,9 +117,9 @@ export class BrowserRun implements ChoosingRun {
     return this.#stopping.run(async () => {
       await Promise.allSettled([this.#starting.running, this.#resume])
       if (!this.service) return
-      const { bridge, log } = this.#with
+      const { bridge } = this.#with
       const { engine } = this.service
-      await keepResult(bridge, engine, this.reclaimed, log)
+      await this.#leaveTabs(engine)
       const report = await engine.stop()
       const clean = report.stopped && report.cleanupComplete
       const unknown = report.error === 'session_ended_or_stale'
@@ -126,6 +133,13 @@ export class BrowserRun implements ChoosingRun {
       const endedAlready = unknown && !this.#reconnecting && bridge.info?.browserInstanceId === engine.browserInstanceId
       if (!clean && !endedAlready) throw cleanupIncomplete(report)
     })
+  }
+
+  async #leaveTabs(engine: Engine): Promise<void> {
+    if (engine.state !== 'running' || !engine.connected) return
+    const { bridge, tabChoice, log } = this.#with
+    await keepResult(bridge, engine, this.reclaimed, log)
+    await tabChoice.noteLeft(this.agentId, engine)
   }
 
   async #start(): Promise<ToolSession> {
@@ -171,6 +185,10 @@ export class BrowserRun implements ChoosingRun {
     const now = await call(engine.current === undefined ? 'browser_tabs' : 'browser_read', {})
     return withMembers(now, { connectionRecovery: { connected: true, previousResult: previous, message: RECOVERED } })
   }
+}
+
+function failure({ message }: Error): ToolResult {
+  return { content: [{ type: 'text', text: JSON.stringify({ error: message }) }], isError: true }
 }
 
 function pagesLost(cause: unknown, receipt: string | undefined): Error {

@@ -1,10 +1,14 @@
-/** Which tab a page opens in: one that shows it already, or an idle one on its site, before a new one. */
+/**
+ * Which tab a page opens in: one that shows it already, or an idle one on its site, before a new one. And how a run goes
+ * on in a tab of an earlier one: after each answer of the user's, a new run does the work.
+ */
 import type { Engine } from '@assistant/browser-cu'
 import { SerialQueues } from '@assistant/server/core/util/serial'
 import { RUN_STOPPED } from './channel.ts'
 import { type Extension, isInFront, isInView, type ReusableTab, type TabListing } from './result-tabs.ts'
 
 export interface ChoosingRun {
+  agentId: string
   signal: AbortSignal
   /** Earlier results have been closed for this run. */
   collected?: boolean
@@ -13,13 +17,24 @@ export interface ChoosingRun {
 }
 
 type Arguments = Record<string, unknown>
-type RunEngine = Pick<Engine, 'state' | 'current' | 'tabs' | 'claim'>
+type RunEngine = Pick<Engine, 'state' | 'current' | 'tabs' | 'claim' | 'browserInstanceId'>
+
+/** The model is told, as of any step that wasn't taken. */
+export class TabLostError extends Error {}
+
+interface LeftTab {
+  domain: string | undefined
+  /** After a restart of Chrome the same id may be another tab's. */
+  browserInstanceId: string
+}
 
 export class TabChoice {
   readonly #extension: Extension
   readonly #ownedTabs: () => number[]
   /** One choice at a time among all runs, or two would take the same tab. */
   readonly #opening = new SerialQueues()
+  /** By agent and tab id, those that its ended runs have left open. */
+  readonly #left = new Map<string, Map<number, LeftTab>>()
 
   /** `ownedTabs` lists the tabs of all runs. */
   constructor(extension: Extension, ownedTabs: () => number[]) {
@@ -29,21 +44,54 @@ export class TabChoice {
 
   /** The arguments to give to `browser_open`. A run's first opening also closes earlier results. */
   async openWhere(run: ChoosingRun, engine: RunEngine, args: Arguments): Promise<Arguments> {
+    const { tab, url: address } = args
+    if (engine.state === 'running' && typeof tab === 'number' && !engine.tabs.has(tab)) {
+      const goesOn = await this.#opening.run('', () => this.#goOnIn(tab, address, run, engine))
+      if (goesOn) return { tab }
+    }
     const wantsNewTab = args.tab == null && (!!args.new_tab || engine.current === undefined)
     if (engine.state !== 'running' || !args.url || (!wantsNewTab && run.collected)) return args
     const url = wantsNewTab ? webUrl(String(args.url)) : undefined
     return this.#opening.run('', () => this.#pickTab(run, engine, args, url))
   }
 
-  async #pickTab(run: ChoosingRun, engine: RunEngine, args: Arguments, url: URL | undefined): Promise<Arguments> {
-    const requireRunning = () => {
-      if (run.signal.aborted || engine.state !== 'running') throw new Error(RUN_STOPPED)
+  /** Before a run's session stops. Never fails: without its record, a tab can only be opened anew. */
+  async noteLeft(agentId: string, engine: Pick<Engine, 'listTabs' | 'tabs' | 'browserInstanceId'>): Promise<void> {
+    const { browserInstanceId } = engine
+    const staying = (await engine.listTabs().catch(() => [])).filter(({ tabId }) => {
+      return engine.tabs.get(tabId)?.mark !== 'close'
+    })
+    const left = this.#left.get(agentId) ?? new Map<number, LeftTab>()
+    for (const { tabId, url } of staying) left.set(tabId, { domain: domainOf(url), browserInstanceId })
+    this.#left.set(agentId, left)
+  }
+
+  /**
+   * Takes the tab over as it stands, also in the user's view, unless another address is wanted. Any but the agent's own
+   * is left to the engine to refuse.
+   */
+  async #goOnIn(tabId: number, address: unknown, run: ChoosingRun, engine: RunEngine): Promise<boolean> {
+    const left = this.#left.get(run.agentId)?.get(tabId)
+    if (left?.browserInstanceId !== engine.browserInstanceId || this.#ownedTabs().includes(tabId)) return false
+    const { tabs } = await this.#extension.request<TabListing>('tamsk.tabs.reusable')
+    requireRunning(run, engine)
+    const tab = tabs.find(({ id }) => id === tabId)
+    if (address && webUrl(String(address))?.href !== tab?.url) return false
+    if (!tab) throw new TabLostError(`标签页 ${tabId} 已经关闭。请用 browser_open 重新打开网址。`)
+    if (domainOf(tab.url) !== left.domain) {
+      throw new TabLostError(`用户已经在标签页 ${tabId} 里打开了别的网站，不能再用它。请用 browser_open 重新打开网址。`)
     }
-    requireRunning()
+    await engine.claim(tabId)
+    if (tab.kept) run.reclaimed = tabId
+    return true
+  }
+
+  async #pickTab(run: ChoosingRun, engine: RunEngine, args: Arguments, url: URL | undefined): Promise<Arguments> {
+    requireRunning(run, engine)
     let adopted: ReusableTab | undefined
     if (url) {
       const listing = await this.#extension.request<TabListing>('tamsk.tabs.reusable')
-      requireRunning()
+      requireRunning(run, engine)
       const showing = listing.tabs.find((tab) => {
         const mark = engine.tabs.get(tab.id)?.mark
         return mark && mark !== 'handoff' && !isInView(tab, listing) && webUrl(tab.url)?.href === url.href
@@ -55,7 +103,7 @@ export class TabChoice {
     if (!run.collected) {
       run.collected = true
       await this.#extension.request('tamsk.tabs.collect', { except: this.#ownedTabs().concat(adopted?.id ?? []) })
-      requireRunning()
+      requireRunning(run, engine)
     }
     if (!adopted) return args
     await engine.claim(adopted.id)
@@ -72,6 +120,10 @@ export class TabChoice {
   }
 }
 
+function requireRunning(run: ChoosingRun, engine: RunEngine): void {
+  if (run.signal.aborted || engine.state !== 'running') throw new Error(RUN_STOPPED)
+}
+
 function webUrl(text: string): URL | undefined {
   const url = URL.parse(text)
   return url && /^https?:$/.test(url.protocol) ? url : undefined
@@ -79,4 +131,10 @@ function webUrl(text: string): URL | undefined {
 
 function siteOf(url: URL | undefined): string | undefined {
   return url?.host.replace(/^www\./, '')
+}
+
+/** "jd.com" of "passport.jd.com", where the user signs in and comes back from. Such endings as "com.cn" count as one. */
+function domainOf(address: string): string | undefined {
+  const host = webUrl(address)?.hostname
+  return /(^|[^.]+\.)((com|net|org|gov|edu|ac|co)\.)?[a-z][^.]*$/.exec(host ?? '')?.[0] ?? host
 }

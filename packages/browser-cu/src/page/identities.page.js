@@ -8,10 +8,10 @@
  * @param {ReturnType<typeof import('./same-thing.ts').createSameThing>} tools.sameThing
  */
 export default function createIdentities({ textIn, describe, rows, sameThing }) {
-  /** As much of its row comes with a control's name. */
-  const SUMMARY_LIMIT = 60
+  const QUOTE_LIMIT = 60
+  const REMINDER_LIMIT = 20
 
-  /** `prices`: absent if they tick. @typedef {import('./same-thing.ts').Sight & {row: Node[], prices?: string}} Sight */
+  /** @typedef {import('./same-thing.ts').Sight & {row: Node[], prices: string}} Sight */
   /** @typedef {Sight & {id: number, at: number, label: string, isOneOfMany: boolean}} Identity */
 
   /** @type {WeakMap<Element, Identity>} */
@@ -46,18 +46,40 @@ export default function createIdentities({ textIn, describe, rows, sameThing }) 
     return { ...known, ...now, ...(saysMore ? { says: known.says } : { at: Date.now() }) }
   }
 
-  /** @type {(element: Element, sight: Sight, isOneOfMany: boolean) => string} */
-  function labelOf(element, { name, row }, isOneOfMany) {
-    const [box, ...more] = row
-    const isQuoted = box instanceof Element && more.length === 0 && (isOneOfMany || rows.isQuestion(box))
-    const text = isQuoted
-      ? textIn(box, 2 * rows.LIMIT, rows.isNoWordOf(element, row))
-          .replace(/\s+/g, ' ')
-          .trim()
-      : ''
-    const half = SUMMARY_LIMIT / 2
-    const summary = text.length > SUMMARY_LIMIT ? `${text.slice(0, half)}…${text.slice(-half)}` : text
-    return summary ? `${name}〔${summary.replace(/[〔〕]/g, ' ').toWellFormed()}〕` : name
+  /**
+   * As much of its row comes with a control's name. `isToldAlready`: the list has quoted the row. `saysNames`: the row's
+   * words are but the names of other controls.
+   * @type {(row: Node[], isOneOfMany: boolean, about?: {isToldAlready: boolean, saysNames: boolean}) => number}
+   */
+  function quoteLimit(
+    [box, ...more],
+    isOneOfMany,
+    { isToldAlready, saysNames } = { isToldAlready: false, saysNames: false },
+  ) {
+    if (!(box instanceof Element) || more.length > 0) return 0
+    if (rows.isQuestion(box) && !saysNames) return QUOTE_LIMIT
+    if (!isOneOfMany) return 0
+    return isToldAlready || saysNames ? REMINDER_LIMIT : QUOTE_LIMIT
+  }
+
+  /**
+   * The name, and in 〔…〕 its row, or of a longer one what no other says. Approvals show it: no price is left out.
+   * @type {(element: Element, sight: Sight, limit: number) => string}
+   */
+  function labelOf(element, sight, limit) {
+    const [box] = sight.row
+    if (!box || limit === 0) return sight.name
+    const tidy = (/** @type {string} */ it) => it.replace(/[\s〔〕]+/g, ' ').trim()
+    const text = tidy(textIn(box, 2 * rows.LIMIT, rows.isNoWordOf(element, sight.row)))
+    let quote = text
+    if (limit === REMINDER_LIMIT || text.length > limit) {
+      const prices = [...new Set(rows.pricesIn(text))]
+      const telling = last.tellingTexts(sight).filter((it) => text.includes(it))
+      const words = tidy(prices.reduce((rest, price) => rest.replaceAll(price, ' '), telling.join(' ') || text))
+      const isCut = words.length > limit
+      quote = [isCut ? `${words.slice(0, limit / 2)}…${words.slice(-limit / 2)}` : words, ...prices].join(' ').trim()
+    }
+    return quote ? `${sight.name}〔${quote.toWellFormed()}〕` : sight.name
   }
 
   return {
@@ -68,21 +90,32 @@ export default function createIdentities({ textIn, describe, rows, sameThing }) 
      */
     list(controls) {
       rows.countKinds(controls)
-      const numbered = controls.map((control) => {
-        const { node, element } = control
+      const numbered = controls.map(({ node, element }) => {
         const known = identities.get(node)
         const now = look(node, element)
         // Also once the others are gone.
         const isOneOfMany = known?.isOneOfMany || rows.hasOthers(node, [node])
         const isKnown = known && ((now.prices === known.prices && last.isSame(known, now)) || isByOurStep(known, now))
-        const identity = isKnown ? follow(known, now) : { ...now, id: ++lastId, at: Date.now() }
-        return { control, identity: { ...identity, isOneOfMany, label: labelOf(node, now, isOneOfMany) } }
+        return { ...(isKnown ? follow(known, now) : { ...now, id: ++lastId, at: Date.now() }), isOneOfMany }
       })
-      for (const { control, identity } of numbered) identities.set(control.node, identity)
-      listed = new Map(numbered.map(({ control, identity }) => [identity.id, control.node]))
-      last = sameThing.among(numbered.map(({ identity }) => identity))
+      last = sameThing.among(numbered)
       step = undefined
-      return numbered.map(({ control, identity }) => ({ ...control, id: identity.id, name: identity.label }))
+      listed = new Map()
+      const names = new Set(controls.map(({ element }) => element.name))
+      const quoted = new Set()
+      return controls.map((control, at) => {
+        const identity = /** @type {typeof numbered[number]} */ (numbered[at])
+        const [box] = identity.row
+        const limit = quoteLimit(identity.row, identity.isOneOfMany, {
+          isToldAlready: quoted.has(box),
+          saysNames: identity.says.split('\n').every((text) => names.has(text)),
+        })
+        const label = labelOf(control.node, identity, limit)
+        if (label !== identity.name) quoted.add(box)
+        identities.set(control.node, { ...identity, label })
+        listed.set(identity.id, control.node)
+        return { ...control, id: identity.id, name: label }
+      })
     },
     /** @param {number} id */
     find(id) {
@@ -90,9 +123,7 @@ export default function createIdentities({ textIn, describe, rows, sameThing }) 
       const known = element?.isConnected && identities.get(element)
       const now = known && look(element)
       if (!now || !last.isSame(known, now)) return null
-      // A price that has moved by itself may do so again. Any other mustn't under the pointer.
-      const prices = now.prices === known.prices ? now.prices : undefined
-      identities.set(element, { ...known, name: now.name, prices })
+      identities.set(element, { ...known, name: now.name })
       return element
     },
     /** The name alone, without its row. @param {Element} element */
@@ -101,22 +132,23 @@ export default function createIdentities({ textIn, describe, rows, sameThing }) 
     labelOf(element, named) {
       const known = identities.get(element)
       const now = look(element, named)
-      return known && last.isSame(known, now) ? known.label : labelOf(element, now, known?.isOneOfMany ?? true)
+      if (known && last.isSame(known, now)) return known.label
+      return labelOf(element, now, quoteLimit(now.row, known?.isOneOfMany ?? true))
     },
     /**
      * Names what a click on an element that was just found would work, if that isn't what was listed. `worked` is what
-     * lies there now.
-     * @type {(element: Element, worked: string[]) => string | undefined}
+     * lies there now. An approval is for the price, too.
+     * @type {(element: Element, worked: string[], isApproved: boolean) => string | undefined}
      */
-    otherThanFound(element, worked) {
+    otherThanFound(element, worked, isApproved) {
       const known = identities.get(element)
       if (!known) return undefined
       const other = worked.find((words) => !sameThing.hadInName(known, words))
       if (other !== undefined) return other
       const now = look(element)
-      const costsTheSame = known.prices === undefined || now.prices === known.prices
-      if (costsTheSame && last.isInSameRow(known, now)) return undefined
-      return [labelOf(element, now, known.isOneOfMany), now.prices].filter(Boolean).join('，')
+      if (last.isInSameRow(known, now) && !(isApproved && now.prices !== known.prices)) return undefined
+      const label = labelOf(element, now, quoteLimit(now.row, known.isOneOfMany))
+      return [label, now.prices].filter(Boolean).join('，')
     },
     /** A step is about to act on the element. @type {(element: Element, fills: boolean) => void} */
     noteStep(element, fills) {

@@ -6,6 +6,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import { withEarlierTimes } from '@assistant/domain/countdown'
+import { pricesIn } from '@assistant/domain/prices'
 import type { ElementHandle, Frame, JSHandle, Page } from 'playwright-core'
 import { pageFunction } from '../page-function.ts'
 import { createSameThing } from './same-thing.ts'
@@ -33,8 +34,12 @@ interface Reader {
   find(id: number): unknown
   /** The part of a check box's or radio button's label that is drawn over it, if any. */
   decorationOf(element: unknown): unknown
-  /** `other` names what a click on the element's middle would work, when the listed name doesn't say that. */
-  aim(element: unknown): { other?: string; newTab: boolean }
+  /** Where to click within the element, when its middle belongs to a control inside it that is for something else. */
+  placeOn(element: unknown): Point | undefined
+  /** `other` names what a click at that place, or else at the middle, would work, when that isn't what was listed. */
+  aim(element: unknown, place: Point | undefined, isApproved: boolean): { other?: string; newTab: boolean }
+  /** Names what lies over the element at that place. "" for what has no words. */
+  coverOf(element: unknown, place: Point | undefined): string
   elementAt(x: number, y: number): unknown
   inspect(element: unknown): Described & { tag: string }
   /** Whether the field takes text. What a row says may follow what is filled in there, without becoming another row. */
@@ -46,12 +51,18 @@ interface Reader {
   viewport(): { width: number; height: number }
 }
 
-/** `distance`: how far from being in view, in pixels. */
+/** `distance`: how far from being in view. `top`: how far below the view's upper edge. Both in pixels. */
 interface Reading {
   url: string
   title: string
   elements: { id: number; distance: number; element: Described }[]
-  texts: { text: string; distance: number }[]
+  texts: PageText[]
+}
+
+interface PageText {
+  text: string
+  top: number
+  distance: number
 }
 
 interface FrameDocument {
@@ -69,20 +80,25 @@ export interface Target {
 const READER = pageFunction(new URL('reader.page.js', import.meta.url))
 const IDENTITIES = pageFunction(new URL('identities.page.js', import.meta.url))
 const ROWS = pageFunction(new URL('rows.page.js', import.meta.url))
-const MAKE_READER = `(${READER})(${IDENTITIES}, ${ROWS}, (${createSameThing})(${withEarlierTimes}))`
+const SAME_THING = `(${createSameThing})(${withEarlierTimes})`
+const MAKE_READER = `(${READER})({
+  createIdentities: ${IDENTITIES},
+  createRows: ${ROWS},
+  sameThing: ${SAME_THING},
+  pricesIn: ${pricesIn},
+})`
 const MAX_ELEMENTS = 300
 const MAX_ELEMENT_CHARS = 40_000
 const MAX_BODY_CHARS = 12_000
 const MAX_FRAMES = 30
 /** A frame that is still loading, or hangs, must not keep the page from being read. */
 const FRAME_LIMIT_MS = 3000
-const MORE = 'Only what is in or near the view is listed. Scroll for more.'
 
 export class Observer {
   readonly #documents = new WeakMap<Frame, FrameDocument>()
   /** The key of the document that each snapshot showed. */
   readonly #snapshots = new Map<string, string>()
-  #last?: { page: Page; url: string; listed: Map<number, { document: FrameDocument; id: number }> }
+  #last?: { page: Page; url: string; at: number; listed: Map<number, { document: FrameDocument; id: number }> }
   #lastNumber = 0
 
   /** Reads the page, whose numbers replace those of the last one. An aborted step's reading replaces nothing. */
@@ -107,7 +123,7 @@ export class Observer {
     const snapshotId = randomUUID()
     const listed = new Map(shown.map((found) => [this.#numberOf(found.document, found.id), found]))
     this.#snapshots.set(snapshotId, documentKey)
-    this.#last = { page, url: main.url, listed }
+    this.#last = { page, url: main.url, at: Date.now(), listed }
     const body = texts.map(({ text }) => text).join('')
     return {
       url: main.url,
@@ -116,12 +132,13 @@ export class Observer {
       snapshotId,
       documentKey,
       body: body
+        .replace(/ {2,}/g, ' ')
         .replace(/ ?\n\s*/g, '\n')
         .trim()
         .toWellFormed(),
       elements: [...listed].map(([index, { element }]) => ({ index, ...element })),
       axTargets: [],
-      more: shown.length < allElements.length || texts.length < allTexts.length ? MORE : undefined,
+      more: leftOut(texts, allTexts, shown.length < allElements.length),
     }
   }
 
@@ -159,6 +176,11 @@ export class Observer {
     return this.at(inner, { x: (point.x - x) / scale, y: (point.y - y) / scale })
   }
 
+  /** Whether what had that name since the last reading has it still. Countdowns and players may have gone on. */
+  isStillNamed(name: string, now: string): boolean {
+    return withEarlierTimes(now, name, Date.now() - (this.#last?.at ?? Date.now())) === name
+  }
+
   async viewport(page: Page) {
     return (await this.#document(page.mainFrame())).reader.evaluate((reader) => reader.viewport())
   }
@@ -187,6 +209,7 @@ export class Observer {
       const reading = await this.#read(frame)
       const away = Math.max(0, box.y - viewportHeight, -(box.y + box.height))
       for (const item of [...reading.elements, ...reading.texts]) item.distance += away
+      for (const text of reading.texts) text.top += box.y
       return reading
     }
     const late = new Promise<undefined>((resolve) => setTimeout(resolve, FRAME_LIMIT_MS, undefined).unref())
@@ -198,6 +221,18 @@ export class Observer {
     numbers.set(id, number)
     return number
   }
+}
+
+/** What to do for the rest of a long page. */
+function leftOut(shown: PageText[], all: PageText[], lacksElements: boolean): string | undefined {
+  const known = new Set(shown)
+  const missing = all.filter((it) => !known.has(it) && it.text.trim())
+  const next = Math.min(...missing.map(({ top }) => top).filter((top) => top > 0))
+  const text = Number.isFinite(next)
+    ? `The text goes on below: scroll down by distance ${Math.floor(next)} for the next part.`
+    : 'The text ends here; what comes before it is above.'
+  const notes = [missing.length > 0 ? text : [], lacksElements ? 'Only elements in or near the view are listed.' : []]
+  return notes.flat().join(' ') || undefined
 }
 
 /** As many of the items as fit, those nearest to the view first, in their own order. */

@@ -1,11 +1,15 @@
 /**
  * Makes the reader of one document: see `Reader` in observe.ts. It changes nothing in the document and leaves no name
  * in it. Names are never taken from what was typed into a field, so none can give a password away.
- * @param {typeof import('./identities.page.js').default} createIdentities
- * @param {typeof import('./rows.page.js').default} createRows
- * @param {ReturnType<typeof import('./same-thing.ts').createSameThing>} sameThing
+ * @param {object} parts
+ * @param {typeof import('./identities.page.js').default} parts.createIdentities
+ * @param {typeof import('./rows.page.js').default} parts.createRows
+ * @param {ReturnType<typeof import('./same-thing.ts').createSameThing>} parts.sameThing
+ * @param {typeof import('@assistant/domain/prices').pricesIn} parts.pricesIn
  */
-export default function createReader(createIdentities, createRows, sameThing) {
+export default function createReader({ createIdentities, createRows, sameThing, pricesIn }) {
+  /** @typedef {{x: number, y: number}} Point */
+
   const NAME_LIMIT = 200
   const VALUE_LIMIT = 500
   const OPTION_LIMIT = 100
@@ -16,6 +20,7 @@ export default function createReader(createIdentities, createRows, sameThing) {
   const CAPTION_LIMIT = 40
   const CONTROL_ROLE =
     /^(button|link|checkbox|radio|switch|tab|menuitem\w*|option|combobox|listbox|(search|text)box|slider|spinbutton|treeitem)$/
+  const FIELD_ROLE = /^(combobox|listbox|(search|text)box|spinbutton)$/
   /** @type {Record<string, string>} */
   const TAG_ROLES = { button: 'button', summary: 'button', select: 'combobox', textarea: 'textbox' }
   /** @type {Record<string, string>} */
@@ -47,6 +52,10 @@ export default function createReader(createIdentities, createRows, sameThing) {
   /** @type {(element: Element, style: CSSStyleDeclaration) => boolean} */
   const isLaidOut = (element, style) => style.display === 'contents' || element.checkVisibility()
 
+  /** Without this, "¥328" and "17 人正在看" side by side would be read as ¥32817. @param {CSSStyleDeclaration} style */
+  const isSetApart = ({ marginLeft, marginRight, paddingLeft, paddingRight }) =>
+    [marginLeft, marginRight, paddingLeft, paddingRight].some((space) => Number.parseFloat(space) > 0)
+
   /** @param {Element} element */
   const isEditor = (element) =>
     element instanceof HTMLElement && element.isContentEditable && !element.parentElement?.isContentEditable
@@ -72,8 +81,10 @@ export default function createReader(createIdentities, createRows, sameThing) {
     // A click on any part of a button works the button, whatever that part says.
     if (element.matches('html, body, button *')) return ''
     if (element.matches('[onclick], [tabindex="0"]')) return 'generic'
-    // The pointer is inherited: the outermost element that has it is the control.
-    return hasPointer(element) && !hasPointer(parentOf(element)) ? 'generic' : ''
+    // The pointer is inherited: the outermost element that has it is the control. So are the links and icons in it that
+    // only script works.
+    const isOwn = !hasPointer(parentOf(element)) || element.matches('a, [tabindex]')
+    return hasPointer(element) && isOwn ? 'generic' : ''
   }
 
   /**
@@ -93,11 +104,11 @@ export default function createReader(createIdentities, createRows, sameThing) {
     if (node.matches('input:is([type=button i], [type=submit i], [type=reset i])'))
       text = node.getAttribute('value') ?? ''
     if (!text.trim()) text ||= node.getAttribute('aria-label') ?? node.getAttribute('alt') ?? ''
-    return style.display === 'inline' && node.localName !== 'br' ? text : ` ${text} `
+    return style.display === 'inline' && node.localName !== 'br' && !isSetApart(style) ? text : ` ${text} `
   }
 
   const rows = createRows({
-    ...{ parentOf, childrenOf, kindOf: sameThing.kindOf },
+    ...{ parentOf, childrenOf, kindOf: sameThing.kindOf, pricesIn },
     typedInto: (element) => (contentOf(element) !== undefined && !isPassword(element) ? contentOf(element) : undefined),
   })
   const identities = createIdentities({ textIn, describe, rows, sameThing })
@@ -164,7 +175,10 @@ export default function createReader(createIdentities, createRows, sameThing) {
     if (element instanceof HTMLTextAreaElement) return element.value
     if (element instanceof HTMLInputElement)
       return /button|checkbox|radio/.test(INPUT_ROLES[element.type] ?? '') ? undefined : element.value
-    return isEditor(element) ? textIn(element, Infinity).trim() : undefined
+    if (!isEditor(element)) return undefined
+    // Its children's text: that of an empty editor itself would be its label.
+    const texts = [...childrenOf(element)].map((child) => textIn(child, Infinity))
+    return texts.join('').trim()
   }
 
   /** @param {Element} element */
@@ -208,6 +222,20 @@ export default function createReader(createIdentities, createRows, sameThing) {
     return innermostAt(middle(left, right, innerWidth), middle(top, bottom, innerHeight))
   }
 
+  /** Where positions within an element are counted from. @param {Element} element */
+  function originOf(element) {
+    const { left, top } = element.getBoundingClientRect()
+    const { borderLeftWidth, borderTopWidth } = getComputedStyle(element)
+    return { x: left + Number.parseFloat(borderLeftWidth), y: top + Number.parseFloat(borderTopWidth) }
+  }
+
+  /** What a click on the element meets: at that position within it, or else at its middle. @type {(element: Element, position?: Point) => Element | null} */
+  function targetIn(element, position) {
+    if (!position) return hitOn(element)
+    const { x, y } = originOf(element)
+    return innermostAt(x + position.x, y + position.y)
+  }
+
   /** Also across shadow roots. @type {(element: Element | null, outer: Element) => boolean} */
   const isWithin = (element, outer) => !!element && (element === outer || isWithin(parentOf(element), outer))
 
@@ -235,10 +263,49 @@ export default function createReader(createIdentities, createRows, sameThing) {
     return element
   }
 
+  /** What a click there works: a control inside the element, or else the element. @type {(element: Element, hit: Element | null) => Element} */
+  function controlIn(element, hit) {
+    const control = hit && controlAround(hit)
+    return control && isWithin(control, element) ? control : element
+  }
+
+  /**
+   * Whether a control inside the element is for something else. Not so the link that fills a menu's item, nor a field
+   * without a name, as in a list of choices.
+   * @type {(control: Element, element: Element) => boolean}
+   */
+  function isForElse(control, element) {
+    if (control === element) return false
+    const words = wordsOf(control)
+    return words ? !words.includes(wordsOf(element)) : !FIELD_ROLE.test(roleOf(control))
+  }
+
+  /** @type {(node: Node) => Generator<Text>} */
+  function* textsWithin(node) {
+    if (node instanceof Text && node.data.trim()) yield node
+    if (node instanceof Element) for (const child of childrenOf(node)) yield* textsWithin(child)
+  }
+
+  /** The middle of a text in view that belongs to the element, and to no control inside it. @param {Element} element */
+  function ownText(element) {
+    const range = document.createRange()
+    const origin = originOf(element)
+    for (const text of textsWithin(element)) {
+      range.selectNodeContents(text)
+      for (const { left, top, width, height } of range.getClientRects()) {
+        const [x, y] = [left + width / 2, top + height / 2]
+        const hit = innermostAt(x, y)
+        if (isWithin(hit, element) && !isForElse(controlIn(element, hit), element))
+          return { x: x - origin.x, y: y - origin.y }
+      }
+    }
+    return undefined
+  }
+
   function read() {
     /** @type {{node: Element, distance: number}[]} */
     const controls = []
-    /** @type {{text: string, distance: number}[]} */
+    /** @type {{text: string, top: number, distance: number}[]} */
     const texts = []
     const range = document.createRange()
 
@@ -246,7 +313,10 @@ export default function createReader(createIdentities, createRows, sameThing) {
     const visit = (node, visible) => {
       if (node instanceof Text && visible) {
         const text = node.data.replace(/\s+/g, ' ')
-        if (!text.trim()) return void texts.push({ text, distance: texts.at(-1)?.distance ?? 0 })
+        if (!text.trim()) {
+          const { top = 0, distance = 0 } = texts.at(-1) ?? {}
+          return void texts.push({ text, top, distance })
+        }
         range.selectNode(node)
         const { top, height } = range.getBoundingClientRect()
         /** @param {number} offset */
@@ -254,6 +324,7 @@ export default function createReader(createIdentities, createRows, sameThing) {
         for (let at = 0; height > 0 && at < text.length; at += TEXT_PIECE) {
           texts.push({
             text: text.slice(at, at + TEXT_PIECE),
+            top: heightOf(at),
             distance: distance(heightOf(at), heightOf(at + TEXT_PIECE)),
           })
         }
@@ -267,7 +338,7 @@ export default function createReader(createIdentities, createRows, sameThing) {
       const gap =
         node.localName === 'br' || !/^(inline|contents|table-cell)/.test(style.display)
           ? '\n'
-          : style.display === 'table-cell'
+          : style.display === 'table-cell' || isSetApart(style)
             ? ' '
             : ''
       const separate = () => {
@@ -308,16 +379,33 @@ export default function createReader(createIdentities, createRows, sameThing) {
       return hit && hit !== element && controlAround(hit) === element ? hit : null
     },
     /** @param {Element} element */
-    aim(element) {
-      const hit = hitOn(element)
-      const inner = hit && controlAround(hit)
-      const control = inner && isWithin(inner, element) ? inner : element
+    placeOn(element) {
+      const control = controlIn(element, hitOn(element))
+      return isForElse(control, element) ? ownText(element) : undefined
+    },
+    /** @type {(element: Element, position: Point | undefined, isApproved: boolean) => {other?: string, newTab: boolean}} */
+    aim(element, position, isApproved) {
+      const hit = targetIn(element, position)
+      const control = controlIn(element, hit)
       // Under the pointer a card often shows more of itself.
       const isCard = control === element && identities.nameOf(element).length > CAPTION_LIMIT
       const worked = [isCard ? '' : wordsOf(control), hit && isWithin(hit, element) ? wholeAround(hit) : '']
-      const other = identities.otherThanFound(element, worked)
+      const inner = isForElse(control, element) ? wordsOf(control) : ''
+      const other = inner || identities.otherThanFound(element, worked, isApproved)
       identities.noteStep(element, false)
       return { other, newTab: !!element.closest('a[href][target=_blank]') }
+    },
+    /** Names what lies over the element where a click would meet it. @type {(element: Element, position?: Point) => string} */
+    coverOf(element, position) {
+      let cover = targetIn(element, position)
+      for (let it = cover; it && !isWithin(element, it); it = parentOf(it)) cover = it
+      if (!cover || isWithin(element, cover)) return ''
+      // The mask below a dialog has no words. The dialog then lies beside it.
+      const layers = [cover.nextElementSibling, cover.previousElementSibling].filter(
+        (it) => it && getComputedStyle(it).position !== 'static',
+      )
+      const texts = [cover, ...layers].map((it) => (it ? tidy(textIn(it), CAPTION_LIMIT) : ''))
+      return texts.find(Boolean) ?? ''
     },
     /** @type {(x: number, y: number) => Element | null} */
     elementAt: (x, y) => {

@@ -6,13 +6,13 @@
  * @param {(element: Element) => Iterable<Node>} tools.childrenOf
  * @param {(element: Element) => string | undefined} tools.typedInto
  * @param {(named: {role: string, name: string}) => string} tools.kindOf
+ * @param {typeof import('@assistant/domain/prices').pricesIn} tools.pricesIn
  */
-export default function createRows({ parentOf, childrenOf, typedInto, kindOf }) {
+export default function createRows({ parentOf, childrenOf, typedInto, kindOf, pricesIn }) {
   const LIST_ROW = 'li, tr, [role=row], [role=listitem]'
   const DIALOG = 'dialog, [role=dialog], [role=alertdialog], [role=tooltip]'
   /** What says more is rather a part of the page than a row. */
   const LIMIT = 1000
-  const PRICE = /[¥￥$€£]\s*\d[\d,.]*(\s*\.\d+)?|\d[\d,.]*\s*(元|USD|CNY|RMB)/gi
 
   /** Of the last list. @type {WeakMap<Node, string>} */
   const kinds = new WeakMap()
@@ -55,8 +55,21 @@ export default function createRows({ parentOf, childrenOf, typedInto, kindOf }) 
     return pictures.map(({ alt, src }) => alt || src.slice(-200)).join('\n')
   }
 
+  /** The texts in a box, unless they are more than a row's. @param {Element} box */
+  function textsInShort(box) {
+    const walker = document.createTreeWalker(box, NodeFilter.SHOW_TEXT)
+    const texts = []
+    for (let room = LIMIT; walker.nextNode(); ) {
+      const text = walker.currentNode.nodeValue ?? ''
+      room -= text.length
+      if (room < 0) return undefined
+      texts.push(text)
+    }
+    return texts
+  }
+
   /** @param {Element} box */
-  const isShort = (box) => (box.textContent ?? '').length <= LIMIT
+  const isShort = (box) => textsInShort(box) !== undefined
 
   /** A dialog with fields is a page of its own. @param {Element} box */
   const isQuestion = (box) =>
@@ -69,6 +82,7 @@ export default function createRows({ parentOf, childrenOf, typedInto, kindOf }) 
     isNoWordOf,
     textsOf,
     isQuestion,
+    pricesIn,
     /** @type {(element: Element, row: Node[]) => boolean} */
     isInRow: (element, row) => [element, ...boxesAround(element)].some((it) => row.includes(it)),
     /** Those are all that count as controls from now on. @param {{node: Element, element: {role: string, name: string}}[]} controls */
@@ -96,6 +110,11 @@ export default function createRows({ parentOf, childrenOf, typedInto, kindOf }) 
       }
       const box = own.findLast((it) => it.matches(LIST_ROW) || isShort(it)) ?? control
       if (hasWords(box)) return [box]
+
+      // It shares its row with others of the kind, as icons without a name do.
+      const shared = boxesAround(control).filter((it) => isShort(it) && hasOthers(control, [it]) && hasWords(it))
+      const listRow = shared.find((it) => it.matches(LIST_ROW))
+      if (listRow) return [listRow]
       // A row without a box of its own lies between two of the kind.
       /** @type {(side: 'previousSibling' | 'nextSibling') => Node[]} */
       const beside = (side) => {
@@ -103,15 +122,22 @@ export default function createRows({ parentOf, childrenOf, typedInto, kindOf }) 
         for (let it = box[side]; it && !count?.has(it); it = it[side]) nodes.push(it)
         return nodes
       }
-      return [...beside('previousSibling').reverse(), box, ...beside('nextSibling')]
+      const between = [...beside('previousSibling').reverse(), box, ...beside('nextSibling')]
+      if (textsOf(control, between) !== '') return between
+      // Their row ends where more of them come in.
+      const row = shared.findLast((it) => count?.get(it) === count?.get(shared[0] ?? it))
+      return row ? [row] : between
     },
     /** Those in its name or its row, or else nearby. @type {(control: Element, words: string) => string[]} */
     pricesOf(control, words) {
-      const own = words.match(PRICE)
-      if (own) return own
-      for (let box = parentOf(control); box && isShort(box); box = parentOf(box)) {
-        const prices = box.textContent?.match(PRICE)
-        if (prices) return prices
+      const own = pricesIn(words)
+      if (own.length > 0) return own
+      for (let box = parentOf(control); box; box = parentOf(box)) {
+        // With blanks, or "¥328" and "17 人正在看" would be ¥32817.
+        const texts = textsInShort(box)?.join(' ')
+        if (texts === undefined) break
+        const prices = pricesIn(texts)
+        if (prices.length > 0) return prices
       }
       return []
     },

@@ -17,14 +17,16 @@ export interface Listed extends Sight {
   id: number
   /** When it said so. */
   at: number
+  /** Controls of one row have the same first member. */
+  row: readonly unknown[]
 }
 
 export type Sameness = ReturnType<ReturnType<typeof createSameThing>['among']>
 
 /** Pages get it as text, so it uses no other name of this file. */
 export function createSameThing(earlierTimes: typeof withEarlierTimes) {
-  /** Longer ones are the numbers of orders and the like. */
-  const FIGURE = /[-+−]?(?<!\d)\d{1,4}([.,]\d{1,4})*(?!\d)/g
+  /** Not the numbers of orders, which are longer, nor those of trains and models ("G7311"). */
+  const FIGURE = /[-+−]?(?<![\da-z])\d{1,4}([.,]\d{1,4})*(?!\d)/gi
 
   const withoutFigures = (text: string) => text.replace(FIGURE, '#')
 
@@ -35,24 +37,29 @@ export function createSameThing(earlierTimes: typeof withEarlierTimes) {
 
   const setBack = ({ at }: Listed, now: string, then: string) => earlierTimes(now, then, Date.now() - at)
 
-  /** What a control's row says, without the figures, once each, and marked with its kind. */
+  /** What a control's row says, the same but for figures only once, and marked with its kind. */
   const sayingsOf = (sight: Sight) =>
-    [...new Set(withoutFigures(sight.says).split('\n'))].map((text) => ({ text, key: `${kindOf(sight)}\n${text}` }))
+    [...new Map(sight.says.split('\n').map((text) => [withoutFigures(text), text]))].map(([plain, text]) => ({
+      ...{ plain, text },
+      key: `${kindOf(sight)}\n${plain}`,
+    }))
 
   /** Compares by what that list tells apart. */
   function among(listed: Listed[]) {
     /** Which of them said what. */
     const said = new Map(listed.map((it) => [allOf(it), it.id]))
-    /** How many of a kind say it. */
-    const sayings = new Map<string, number>()
-    for (const it of listed) for (const { key } of sayingsOf(it)) sayings.set(key, (sayings.get(key) ?? 0) + 1)
+    /** Which rows say it, by the kind of control. */
+    const sayings = new Map<string, Set<unknown>>()
+    for (const it of listed) {
+      for (const { key } of sayingsOf(it)) sayings.set(key, (sayings.get(key) ?? new Set()).add(it.row[0]))
+    }
 
     /** Whether another had what this one has now. */
     const isOthers = (known: Listed, now: Sight) =>
       allOf(now) !== allOf(known) && (said.get(allOf(now)) ?? known.id) !== known.id
 
     /** What no other row says, apart from the figures. Nothing if these alone tell it. */
-    const tellingOf = (known: Listed) => sayingsOf(known).filter(({ key }) => (sayings.get(key) ?? 0) <= 1)
+    const tellingOf = (known: Sight) => sayingsOf(known).filter(({ key }) => (sayings.get(key)?.size ?? 0) <= 1)
 
     function isNamedAlike(known: Listed, now: Sight): boolean {
       const plain = tellingOf(known).length > 0 ? withoutFigures : String
@@ -61,13 +68,15 @@ export function createSameThing(earlierTimes: typeof withEarlierTimes) {
 
     function isInSameRow(known: Listed, now: Sight): boolean {
       if (isOthers(known, now) || (!known.says && now.says)) return false
-      const telling = tellingOf(known).map(({ text }) => text)
+      const telling = tellingOf(known).map(({ plain }) => plain)
       const texts = setBack(known, now.says, known.says)
       const present = new Set((telling.length > 0 ? withoutFigures(texts) : texts).split('\n'))
       return (telling.length > 0 ? telling : known.says.split('\n')).every((text) => present.has(text))
     }
 
     return {
+      /** The texts by which its row can be told from the others. */
+      tellingTexts: (known: Sight) => tellingOf(known).map(({ text }) => text),
       isInSameRow,
       isSame: (known: Listed, now: Sight) => isNamedAlike(known, now) && isInSameRow(known, now),
       /** What is filled in may also change the row's words, but not into those of another. */

@@ -54,7 +54,7 @@ test('a new query or title is the same page, and the live run stays', async () =
   Object.assign(host.page, { url: `${host.page.url}?t=2#top`, title: '还剩 3 分钟' })
   host.answers.browser_click = () => answer('')
   expect(await replay()).toBe(texts.approvedNoOutput)
-  expect(host.calls.at(-1)).toEqual({ tool: 'browser_click', args: { n: 1 }, runId: 'a:chat:1' })
+  expect(host.calls.at(-1)).toEqual({ tool: 'browser_click', args: { n: 1, approved: true }, runId: 'a:chat:1' })
   expect(host.endRun).not.toHaveBeenCalled()
 })
 
@@ -85,6 +85,18 @@ test.each([
   const { host, replay, performed } = await proposed('browser_click', { n: 1 }, { buttons: ['支付 14:59'] })
   vi.advanceTimersByTime(30_000)
   host.page.buttons = [first, second]
+  await replay().catch(() => {})
+  expect(performed()).toBe(isSame)
+})
+
+test.each([
+  ['预订〔甲酒店 ￥328 18 人正在看〕', true],
+  ['预订〔甲酒店 ￥399 17 人正在看〕', false],
+  ['取消〔甲酒店 ￥328 17 人正在看〕', false],
+])('is "%s" what was approved as "预订〔甲酒店 ￥328 17 人正在看〕"? %s', async (now, isSame) => {
+  const page = { buttons: ['预订〔甲酒店 ￥328 17 人正在看〕'] }
+  const { host, replay, performed } = await proposed('browser_click', { n: 1 }, page)
+  host.page.buttons = [now]
   await replay().catch(() => {})
   expect(performed()).toBe(isSame)
 })

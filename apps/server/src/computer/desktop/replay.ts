@@ -1,11 +1,13 @@
 /** An approval is for what the user was shown. Minutes may have passed, so the screen is looked at again first. */
 import { withEarlierTimes } from '@assistant/domain/countdown'
+import { pricesIn } from '@assistant/domain/prices'
 import type { ProposalData } from '@assistant/domain/proposals'
 import { AppError } from '#core/errors.ts'
 import { settlesWithin } from '#core/util/abort.ts'
 import { isRecord, parseJson } from '#core/util/json.ts'
 import { head, tail } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { withoutRow } from '../policy/steps.ts'
 import { LostStepError } from './backend.ts'
 import type { DesktopLease } from './lease.ts'
 import { plainText, resultText } from './results.ts'
@@ -34,7 +36,7 @@ export async function replayApproved(
   } else if (seen?.pid !== undefined && seen.windowId !== undefined) {
     await checkWindow(run, { pid: seen.pid, windowId: seen.windowId }, seen)
   }
-  return perform(run, tool, args)
+  return perform(run, tool, tool === 'browser_click' ? { ...args, approved: true } : args)
 }
 
 async function checkPage(run: Run, seen: Seen): Promise<void> {
@@ -43,7 +45,7 @@ async function checkPage(run: Run, seen: Seen): Promise<void> {
   const page = read && parsePage(read)
   if (!page) throw staleError(zhCN.desktop.stalePageGone)
 
-  const changed = changedElement(seen, page.elements)
+  const changed = changedElement(seen, page.elements, nameAndPrices)
   if (changed) {
     const [number, label] = changed
     const notice = zhCN.desktop.pageChanged(number, label, page.elements.get(number), seen.url ?? '', page.url)
@@ -83,14 +85,26 @@ function connectionRecovery(answer: unknown): Record<string, unknown> | undefine
   return isRecord(answer) && isRecord(answer.connectionRecovery) ? answer.connectionRecovery : undefined
 }
 
-/** The one with the lowest number, which is the order that an object gives such keys. A countdown may have gone on. */
-function changedElement(seen: Seen, now: ReadonlyMap<string, string>): [number: string, label: string] | undefined {
+/** On a page the number stands for the rest of the row, in which figures may tick. */
+const nameAndPrices = (label: string) => [withoutRow(label), ...new Set(pricesIn(label))].join()
+
+/**
+ * The one with the lowest number, which is the order that an object gives such keys. A countdown may have gone on.
+ * `essence` is what of a label may not change.
+ */
+function changedElement(
+  seen: Seen,
+  now: ReadonlyMap<string, string>,
+  essence: (label: string) => string = String,
+): [number: string, label: string] | undefined {
   const passedMs = Date.now() - (seen.at ?? Date.now())
   const labels = new Set(now.values())
   return Object.entries(seen.elements).find(([number, label]) => {
     const current = now.get(number) ?? ''
     // Where another element has that very label, it has moved there.
-    return current !== label && (labels.has(label) || withEarlierTimes(current, label, passedMs) !== label)
+    return (
+      current !== label && (labels.has(label) || essence(withEarlierTimes(current, label, passedMs)) !== essence(label))
+    )
   })
 }
 

@@ -10,7 +10,18 @@ const validators = new WeakMap<DesktopToolInfo, z.ZodType>()
 export function stepArguments(tool: DesktopToolInfo, given: unknown): DesktopArguments {
   const validator = validators.get(tool) ?? validatorOf(tool)
   validators.set(tool, validator)
-  return withBatchModifiers(tool.name, anyArguments.parse(validator.parse(given ?? {})))
+  const { data, error } = validator.safeParse(given ?? {})
+  if (error) throw new z.ZodError(error.issues.flatMap(plainIssues))
+  return withBatchModifiers(tool.name, anyArguments.parse(data))
+}
+
+type Issue = z.core.$ZodIssue
+
+/** Of a command that fits no variant only "Invalid input" is said: this tells what the variant of its type lacks. */
+function plainIssues(issue: Issue): Issue[] {
+  if (issue.code !== 'invalid_union') return [issue]
+  const meant = issue.errors.find((option) => !option.some(({ path }) => path[0] === 'type'))
+  return meant?.flatMap((it) => plainIssues({ ...it, path: [...issue.path, ...it.path] })) ?? [issue]
 }
 
 function validatorOf({ inputSchema }: DesktopToolInfo): z.ZodType {

@@ -57,6 +57,20 @@ test('arguments are held against the host’s schema, where that can be read', a
   ])
 })
 
+test('of a command that fits no variant, the model is told what its own variant lacks', async () => {
+  const { host, run } = bench()
+  const variant = (type: string, field: string) => ({
+    type: 'object',
+    properties: { type: { const: type }, [field]: { anyOf: [{ type: 'integer' }, { type: 'string' }] } },
+    required: ['type', field],
+  })
+  const command = { anyOf: [variant('get', 'name'), variant('evaluate', 'tab_id')] }
+  host.tools = [{ name: 'browser_call', inputSchema: { type: 'object', properties: { command } } }]
+  expect(await run('browser_call', { command: { type: 'evaluate' } })).toEqual({
+    error: expect.stringContaining('command.tab_id'),
+  })
+})
+
 test('a run that may no longer act takes no step', async () => {
   const { host, run } = bench({
     before: () => Promise.reject('cancelled'),
@@ -115,6 +129,9 @@ test('a website that was read comes with a note on its card', async () => {
   const url = 'https://a.test/'
   host.answers.browser_open = () => answer(JSON.stringify({ url, websitePage: { url, title: '文章' } }))
   expect(await run('browser_open', { url })).toContainEqual({ type: 'text', content: texts.websiteRead() })
+  const task = bench({ scope: 'task:1' })
+  task.host.answers.browser_open = host.answers.browser_open
+  expect(await task.run('browser_open', { url })).toHaveLength(1)
 })
 
 test('browser steps that start together run in order, each judged by the page that the one before left', async () => {

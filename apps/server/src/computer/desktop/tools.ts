@@ -127,7 +127,8 @@ async function act(step: Step): Promise<Answer> {
 
   const parts = await resultParts(result, lease.screenshots)
   if (result.isError) return parts
-  if (isWebsiteRead(`cu_${tool}`)) return [...parts, ...cardNote(parts)]
+  // Only a chat shows its cards.
+  if (isWebsiteRead(`cu_${tool}`)) return context.scope.startsWith('chat:') ? [...parts, ...cardNote(parts)] : parts
   if (SCREEN_ACTIONS.includes(tool)) return [...parts, ...(await effectOf(step, result))]
   return parts
 }
@@ -152,7 +153,9 @@ async function propose({ step, reason, seen }: NeedsConsent): Promise<object> {
   const data = { sessionId: lease.sessionId, run: lease.runId, tool, args, reason, ...(seen && { seen }) }
   const action = await context.confirm({ kind: 'computer.desktop', data }, approvalKey(step, seen))
   const { id: actionId, status } = action
-  if (status === 'awaiting_review' && isBrowserTool(tool)) lease.waitForReview(actionId, action.expiresAt)
+  // The card may be an earlier turn's, whose run is kept for it already.
+  const isOurs = action.kind === 'computer.desktop' && action.data.run === lease.runId
+  if (status === 'awaiting_review' && isOurs && isBrowserTool(tool)) lease.waitForReview(actionId, action.expiresAt)
 
   if (!actionSettled(action))
     return { status: 'waiting_approval', actionId, message: zhCN.desktop.awaitingReview(reason) }

@@ -17,6 +17,11 @@ test.each<[Verdict, string[]]>([
     'payment',
     ['为您推荐 立即买单', '确认还款', '同意並開通', 'Buy it now', 'Confirm order', 'Rent for $3.99', 'pay 12,00 €'],
   ],
+  [
+    'payment',
+    ['同意《会员服务协议》和《自动续费协议》并立即支付', '待付款 去付款', '3 人拼单购买', '已选 2 件 立即购买'],
+  ],
+  ['allow', ['耳机 ¥99 1.7万人付款', '200+ 人 购买', '待付款', '未支付', '付款成功', '您购买的商品已发货', '我購買過']],
   ['payment', ['https://a.cn/pay?x=1', 'https://a.cn/checkout', 'https://a.cn/gp/buy/1']],
   ['security', ['系统设置 > 防火墙', 'Privacy&Security', 'x-apple.systempreferences:com.apple.preference.security']],
   ['allow', ['订阅号', 'list orders', 'check out this', 'repay now', 'a.cn/checkout/history', 'a.cn/payroll']],

@@ -41,12 +41,13 @@ const LOOKING = /^browser_(open|back|read|tabs|status|screenshot|scroll|hover_po
 const FILLING = /^browser_(type|set_value|select)$/
 const PRESSING = /^browser_(click|click_point|key)$/
 
-/** A button's label ends with its row, which may well say that an order is unpaid: `button "物流〔耳机 待付款〕"`. */
-const ROW = /〔[^〕]*〕/g
+/** On a page, a button's label ends with its row: `button "物流〔耳机 待付款〕"`. */
+export const withoutRow = (label: string) => label.replace(/〔[^〕]*〕/g, '')
 
 function decideOnPage({ tool, args, texts: labels }: Step, { window }: Sight): StepDecision {
   if (LOOKING.test(tool)) return ALLOW
-  const texts = labels.map((label) => label.replace(ROW, ''))
+  // The row may well say that an order is unpaid.
+  const texts = labels.map(withoutRow)
   const isInput = FILLING.test(tool) || PRESSING.test(tool)
   if (isInput && [...texts, window?.title ?? ''].some(isSecurityPane)) return SECURITY
   if (FILLING.test(tool)) return ALLOW

@@ -4,10 +4,11 @@ import { mkdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { Extensions } from '#connections/extensions/extensions.ts'
 import type { InspectRequest } from '#connections/extensions/sources/inspect.ts'
+import { extensionTools } from '#connections/extensions/tools.ts'
 import { ExtensionRuntime } from '#connections/runtime/runtime.ts'
 import { DEFAULT_OWNER } from '#core/identity.ts'
 import { temporaryFolder } from './config.ts'
-import { testConnections } from './connections.ts'
+import { CHAT_TURN, testConnections } from './connections.ts'
 import { serveOnLoopback } from './mcp-servers.ts'
 
 /** An object is written as JSON, and a text that begins with "-> " makes a link. */
@@ -97,5 +98,16 @@ export async function testExtensions(
     const [candidate] = await inspect(source)
     return extensions.install(DEFAULT_OWNER, candidate?.id ?? '', fields)
   }
-  return { ...server, extensions, dataDir, home, inspect, install }
+  /** Uses an agent's tool. `turn` may say otherwise than that no user has spoken. */
+  function use(
+    name: string,
+    args: object,
+    turn: { ownWords?: string; userMessageId?: string; onWaiting?(): void } = {},
+  ) {
+    const context = { ...CHAT_TURN, signal: new AbortController().signal, before: async () => {}, onWaiting() {} }
+    return extensionTools(extensions, { ...context, ...turn })
+      .find((tool) => tool.name === name)
+      ?.execute(args)
+  }
+  return { ...server, extensions, dataDir, home, inspect, install, use }
 }

@@ -7,7 +7,13 @@ import * as reading from './google/read-mail.ts'
 import { type GoogleClientOptions, type GoogleRequest, requester } from './google/request.ts'
 import { sendEmail } from './google/send-mail.ts'
 
-export { GoogleApiError, OutcomeUnknownError, RecurringEventError } from './google/errors.ts'
+export {
+  GoogleApiError,
+  MailLimitError,
+  OutcomeUnknownError,
+  RecurringEventError,
+  UnreadableAnswerError,
+} from './google/errors.ts'
 export { GMAIL, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENT_NAME_BYTES, MAX_TOTAL_ATTACHMENT_BYTES } from './google/request.ts'
 
 /**

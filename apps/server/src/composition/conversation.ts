@@ -19,12 +19,13 @@ import { extensionTools } from '#connections/extensions/tools.ts'
 import { connectionTools } from '#connections/mcp/tools/connection-tools.ts'
 import { mcpInstructions, mcpTools } from '#connections/mcp/tools/mcp-tools.ts'
 import { skillsSection, skillTools } from '#connections/skills/tools.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Background } from './background.ts'
 import type { Chat } from './chat.ts'
 import type { Computer } from './computer.ts'
 import type { Connected } from './connections.ts'
 import type { Core } from './core.ts'
-import { backgroundWork } from './tasks.ts'
+import { backgroundWork, canSearch } from './tasks.ts'
 
 /** Who answers in a thread, with the tools of every wing, and the turns that no message of the user starts. */
 export interface Conversation {
@@ -109,7 +110,16 @@ function toolFamilies(built: Built): ToolFamilies {
     },
     extensions: { tools: (turn) => extensionTools(built.extensions, turn) },
     connections: {
-      tools: (turn) => connectionTools(built.connections, turn),
+      tools: (turn) =>
+        connectionTools(built.connections, {
+          ...turn,
+          switchedOff: async () => [
+            ...(config.googleWorkspace ? [] : [zhCN.mcp.workspaceOff]),
+            ...((await canSearch(built, turn.owner)) ? [] : [zhCN.mcp.searchOff]),
+          ],
+          sourceOf: async (serviceId) =>
+            (await built.extensions.list(turn.owner)).find(({ connectionId }) => connectionId === serviceId)?.source,
+        }),
       redact: (owner, text) => built.credentials.sanitize(owner, text),
     },
     memory: {

@@ -99,6 +99,7 @@ export function buildTasks(built: BeforeTasks, later: Later): TaskServices {
     search: (input, model) => modelSearch(input, model, { gatewayOrigin: built.config.vorlixOrigin }),
     coverImage,
     context: (owner) => ideas.context(owner),
+    canLookUp: async (owner) => Boolean(built.config.workerUrl) || (await canSearch(built, owner)),
   })
   const routineRuns = new RoutineRuns({ ...built, tasks, notifications, mainThread: mainThreadOf })
 
@@ -146,6 +147,10 @@ function runners(built: BeforeTasks, notifications: Notifications, later: Later)
     checkIn: async (owner, task, context) =>
       finish(task, context, await executeCheckIn({ ...built, complete }, owner, task, context)),
   }
+}
+
+export async function canSearch({ config, models }: Pick<Core & Chat, 'config' | 'models'>, owner: string) {
+  return config.webSearchEnabled || Boolean((await models.settings(owner)).roles.search)
 }
 
 /** What the chat's tools hand over, and look at. */

@@ -47,18 +47,24 @@ const postsReply = z.object({
 export async function runDigest(services: DigestServices, owner: string): Promise<void> {
   const { store, models, search } = services
   const searchModel = await models.resolve(owner, 'search')
-  const { topics: given } = await readFeed(store, owner)
+  const { topics: current, topicsGuessed } = await readFeed(store, owner)
+  // An earlier guess would pass for the user's own words, for good.
+  const given = topicsGuessed ? '' : current
   const { topics, queries } = await ask(services, owner, {
     kind: 'digest',
     system: texts.querySystem,
     prompt: texts.queryPrompt(given, await known(services, owner), localDay(new Date())),
     reply: queriesReply,
   })
-  // Unless the user has set some meanwhile.
-  if (!given && topics) await writeFeed(store, owner, { topics, topicsGuessed: true }, { topics: '' })
+  if (!given) {
+    const guess = { topics, topicsGuessed: topics !== '' }
+    // Unless the user has set some meanwhile.
+    await writeFeed(store, owner, guess, { topics: current, topicsGuessed })
+  }
   if (queries.length === 0) throw new Error(texts.nothingToSearch)
 
-  const { results } = await search({ objective: topics || given, search_queries: queries }, searchModel)
+  const objective = topics || given || queries.join('、')
+  const { results } = await search({ objective, search_queries: queries }, searchModel)
   const fresh = await unposted(services, owner, results)
   if (fresh.length === 0) return
 

@@ -37,6 +37,7 @@ async function feedWith(replies: string[], services: Partial<FeedServices> = {})
     usage: { record: async () => {} },
     memories: { list: async () => [] },
     context: async () => ({ tasks: [], goals: [] }),
+    canLookUp: async () => true,
     complete,
     search,
     coverImage,
@@ -80,6 +81,20 @@ test('a digest posts only articles that were found, each once, and fills in cove
 
   await run('digest')
   expect([complete.mock.calls.length, coverImage.mock.calls.length]).toEqual([5, 4])
+})
+
+test('topics that were guessed are guessed anew each time, and are never shown as the user’s', async () => {
+  const { run, complete } = await feedWith([
+    '{"topics":"跑步","queries":["跑步"]}',
+    postsOn(),
+    '{"topics":"养猫","queries":["猫粮"]}',
+    postsOn(),
+    '{"topics":"","queries":[]}',
+  ])
+  await run('digest')
+  expect(await run('digest')).toMatchObject({ topics: '养猫', topicsGuessed: true })
+  expect(complete.mock.calls[2]?.[1].prompt).not.toContain('跑步')
+  expect(await run('digest')).toMatchObject({ topics: '', topicsGuessed: false })
 })
 
 test.each([

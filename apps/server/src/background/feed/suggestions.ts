@@ -11,6 +11,8 @@ import { type AskServices, ask, known, replyList, replyText } from './ask.ts'
 export interface SuggestionServices extends AskServices {
   store: Pick<Store, 'list' | 'insertIfAbsent'>
   context(owner: string): Promise<IdeaContext>
+  /** Whether background work has a search or a browser. */
+  canLookUp(owner: string): Promise<boolean>
 }
 
 const MAX_EARLIER_IDEAS = 30
@@ -22,18 +24,19 @@ const planReply = z.object({ milestones: replyList(replyText(200), 8) })
 
 /** A title that was proposed before isn't proposed again, whatever the user made of it. */
 export async function runIdeas(services: SuggestionServices, owner: string): Promise<void> {
-  const { store, context } = services
+  const { store, context, canLookUp } = services
   const { system, prompt } = zhCN.feed.ideas
-  const [facts, { tasks, goals }, earlier] = await Promise.all([
+  const [facts, { tasks, goals }, earlier, looksUp] = await Promise.all([
     known(services, owner),
     context(owner),
     store.list<Idea>(owner, IDEAS),
+    canLookUp(owner),
   ])
   const recent = earlier.slice(0, MAX_EARLIER_IDEAS).map(({ title, status }) => ({ title, status }))
   const { ideas } = await ask(services, owner, {
     kind: 'ideas',
     system,
-    prompt: prompt(facts, tasks, goals, recent, localDay(new Date())),
+    prompt: prompt({ known: facts, tasks, goals, recent, today: localDay(new Date()), looksUp }),
     reply: ideasReply,
   })
   const now = new Date()

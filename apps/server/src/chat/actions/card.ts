@@ -25,7 +25,7 @@ export function actionTitle({ kind, data }: Proposal): string {
     case 'computer.desktop':
       return zhCN.policy.desktopTitle(data.tool, data.args, data.seen)
     case 'mcp.call':
-      return zhCN.mcp.title(data.server, data.tool)
+      return zhCN.mcp.title(data.service?.name ?? data.server, data.tool)
     case 'email.send':
       return zhCN.server.sendTitle(data.subject)
     case 'calendar.create':
@@ -52,10 +52,19 @@ export function approvalCard(proposal: Proposal, context: CardContext): Approval
     case 'computer.delete':
       return { what, where: data.display, why, confirm: zhCN.policy.card.deleteButton }
     case 'mcp.call':
-      return { what, where: data.server, why, confirm: zhCN.mcp.callButton }
-    default:
+      return { what, where: serviceShown(data), why, confirm: zhCN.mcp.callButton }
+    case 'email.send':
+    case 'calendar.create':
+    case 'calendar.update':
+    case 'calendar.delete':
       return { what, where: context.account ?? '日历', why }
   }
+}
+
+/** A stranger's service may call itself anything, so its source stands beside the name. */
+function serviceShown({ server, service }: ProposalData<'mcp.call'>): string {
+  if (!service) return server
+  return service.source ? `${service.name}（${service.source}）` : service.name
 }
 
 /** The install and run layouts quote the command. The removal layout puts file names in its place. */

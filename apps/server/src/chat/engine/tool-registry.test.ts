@@ -16,6 +16,11 @@ test('each entry gets its own tools, in the given order', () => {
   expect(names('task')).toEqual(['mcp_mail_send', 'ask_user', 'list_dir', 'cu_click'])
 })
 
+test('servers with more tools than a request may have are left to call_tool', () => {
+  const tools = (count: number) => [tool('call_tool'), ...Array.from({ length: count }, (_, n) => tool(`mcp_s_${n}`))]
+  expect([124, 125].map((count) => toolsFor('chat', tools(count)).length)).toEqual([125, 1])
+})
+
 test.each(['launch_rocket', 'constructor'])('%s is no tool of the system', (name) => {
   expect(() => toolsFor('chat', [tool(name)])).toThrow(name)
 })

@@ -87,17 +87,28 @@ export const toolEntries: Readonly<Record<string, readonly ToolEntry[]>> = {
   use_desktop: BOTH,
 }
 
-/** Chat and tasks each add their own `execute`. */
+/** In characters, as JSON. */
+export const PAGE_BUDGET = 30_000
+export const RESULT_BUDGET = 40_000
+
+/** Chat and tasks each add their own `execute`, which answers with `readablePage`. */
 export const browseDefinition = {
   name: 'browse_web',
   description: zhCN.chatTools.browseWeb,
   parameters: z.object({ url: z.url().max(4096) }),
 }
 
-/** The tools that this entry may offer, their results cut to their budgets. Throws for a name it doesn't know. */
+/** OpenAI takes 128 in a request. The page and the thread's state add up to three of their own. */
+const MAX_TOOLS = 125
+
+/**
+ * The tools that this entry may offer, their results cut to their budgets. Throws for a name it doesn't know. When they
+ * are too many for a request, those of the connected servers are left out: `call_tool` reaches them too.
+ */
 export function toolsFor(entry: ToolEntry, tools: readonly ToolDefinition[]): ToolDefinition[] {
-  return tools
-    .filter((tool) => entriesOf(tool.name).includes(entry))
+  const offered = tools.filter(({ name }) => entriesOf(name).includes(entry))
+  return offered
+    .filter(({ name }) => offered.length <= MAX_TOOLS || !name.startsWith('mcp_'))
     .map((tool) => ({ ...tool, execute: async (args) => budgetResult(await tool.execute(args), budgetOf(tool.name)) }))
 }
 
@@ -112,10 +123,10 @@ function entriesOf(name: string): readonly ToolEntry[] {
 /** In characters. */
 function budgetOf(name: string): number {
   if (name.startsWith('cu_browser_') || name.startsWith('mcp_') || name === 'call_tool') return Number.POSITIVE_INFINITY
-  if (name === 'browse_web') return 30_000
+  if (name === 'browse_web') return PAGE_BUDGET
   // Twice the longest skill.
   if (name === 'read_skill') return 200_000
-  return 40_000
+  return RESULT_BUDGET
 }
 
 /** A part list becomes one text followed by its media. Any other result stays as it is unless it has to be cut. */

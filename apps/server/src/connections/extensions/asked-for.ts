@@ -1,30 +1,29 @@
-/** Whether the user has asked for an extension in their own words. A model may have been misled to install it. */
+/** Whether the user has asked for an extension, and for nothing else. A model may have been misled to install it. */
+import { isAbsolute } from 'node:path'
+import { withBareReferences } from '#core/secrets/notation.ts'
 import { escapePattern } from '#core/util/pattern.ts'
 import { isLocal } from '../mcp/config/entries.ts'
+import { isPlainRequest, NAMED } from '../plain-request.ts'
 import { GITHUB } from './sources/download.ts'
 import type { InstallPlan } from './types.ts'
 
-type Source = Pick<InstallPlan, 'kind' | 'config' | 'source' | 'version' | 'pinned' | 'imported'>
-
-const WANTED = /装|导入|接入|添加|迁移|[带搬拿]过来|install|\bimport\b|\badd\b|set ?up/i
-const UNWANTED = /(?:别|不|不要|不用|don['’]?t|not)\s*(?:急着|先)?(?:安?装|install)/i
-
-/** A skill is only read, and a remote server runs elsewhere. Anything else is a program that gets the user's rights. */
-export function runsHere({ kind, config }: Source): boolean {
-  return kind !== 'skill' && (!config || isLocal(config))
-}
+type Source = Pick<InstallPlan, 'kind' | 'config' | 'source' | 'version' | 'pinned' | 'imported' | 'requirements'>
 
 /**
- * A name isn't enough, since a stranger picks that: it takes the whole address, "owner/repo" or path. Nor is that
- * without a wish to install it: people also have a repository's page summed up.
+ * A skill is only read, and a remote server runs elsewhere. Any other is a program that gets the user's rights. And a
+ * configuration on this computer brings its keys along: the folder may be another program's.
  */
-export function askedFor(plan: Source, words: string, home: string): boolean {
+export function needsConsent({ kind, config, source, imported }: Source): boolean {
+  return imported !== undefined || (kind !== 'skill' && (!config || isLocal(config) || isAbsolute(source)))
+}
+
+/** A name isn't enough, since a stranger picks that: it takes the whole address, "owner/repo" or path. */
+export function askedFor(plan: Source, message: string, home: string): boolean {
+  const words = withBareReferences(message)
   // GitHub hands out a fork's commits under the repository's own name.
   if (plan.pinned && !words.includes(plan.version)) return false
-  const mention = mentionsOf(plan, home).find((pattern) => pattern.test(words))
-  // The address itself may say "install".
-  const wish = mention ? words.replace(mention, ' ') : ''
-  return WANTED.test(wish) && !UNWANTED.test(wish)
+  const mention = mentionsOf(plan, home).find((pattern) => words.search(pattern) >= 0)
+  return mention !== undefined && isPlainRequest(words.replace(mention, NAMED), plan.requirements)
 }
 
 /** `path` is absolute. */
@@ -32,9 +31,11 @@ export function namesPath(words: string, path: string, home: string): boolean {
   return placesOf(path, home).some((pattern) => pattern.test(words))
 }
 
-function mentionsOf({ source, imported }: Source, home: string): RegExp[] {
+function mentionsOf({ source, version, config, imported }: Source, home: string): RegExp[] {
   if (source.startsWith(`${GITHUB}/`)) return [repository(source.slice(GITHUB.length + 1))]
-  return [...(imported ? [/claude|codex/gi] : []), ...placesOf(source, home)]
+  if (version === 'remote' && config && !isLocal(config)) return [address(config.url)]
+  if (/^https?:/i.test(source)) return [address(source)]
+  return [...(imported === 'program' ? [/claude(?:\s+(?:code|desktop))?|codex/gi] : []), ...placesOf(source, home)]
 }
 
 function placesOf(source: string, home: string): RegExp[] {
@@ -45,12 +46,18 @@ function placesOf(source: string, home: string): RegExp[] {
 /** Also as the address of one of its pages. */
 function repository(name: string): RegExp {
   const host = String.raw`(?:(?:https?:\/\/)?(?:www\.)?github\.com\/)?`
-  const end = String.raw`(?![\w-]|\.(?!git\b)\w)(?:\.git)?(?:[/?#][\w./%?#=&-]*)?`
+  const end = String.raw`(?![\w-]|\.(?!git\b)\w)(?:\.git)?(?:[/?#](?:[\w./%?#=&-]*[\w/=-])?(?<!\?))?`
   return new RegExp(`(?<![\\w./-])${host}${escapePattern(name)}${end}`, 'gi')
 }
 
-/** Not as a part of a longer name, nor as the folder of something else. */
+/** Not as the beginning of a longer one. */
+function address(url: string): RegExp {
+  return new RegExp(String.raw`(?<!\w)${escapePattern(url)}/?(?![\w/%#=&~+:@-]|[.?]\w)`, 'gi')
+}
+
+/** Not as a part of a longer name, nor as the folder of something else. Chinese has no blank before a "~". */
 function place(path: string): RegExp {
+  const start = path.startsWith('~') ? String.raw`(?<![\w.~/-])` : String.raw`(?<![\p{L}\p{N}_.~/-])`
   const end = String.raw`/?(?![\p{L}\p{N}_/-]|\.[\p{L}\p{N}])`
-  return new RegExp(`(?<![\\p{L}\\p{N}_.~/-])${escapePattern(path)}${end}`, 'gu')
+  return new RegExp(start + escapePattern(path) + end, 'gu')
 }

@@ -1,18 +1,21 @@
 /** What has been found and may be installed. A plan can hold keys, so it is kept as a secret, beside a plain record. */
 import { randomUUID } from 'node:crypto'
+import { isAbsolute, relative } from 'node:path'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import { credentialFieldsFromText } from '#core/secrets/from-text.ts'
 import { MissingCredentialError } from '#core/secrets/references.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
+import { isWithin } from '#core/util/paths.ts'
 import { head } from '#core/util/text.ts'
-import { EXTENSION_CANDIDATES, installationId } from '../mcp/cards/installations.ts'
+import { candidateIdOf, EXTENSION_CANDIDATES, installationId } from '../mcp/cards/installations.ts'
 import type { CardContext, PublicCard } from '../mcp/cards/types.ts'
 import { isLocal, type McpEntry } from '../mcp/config/entries.ts'
 import { resolvedConfig } from '../mcp/config/managed.ts'
+import { withoutKeys } from '../mcp/config/shown.ts'
 import type { Connections } from '../mcp/service/connections.ts'
 import { OWN_CATEGORY } from '../mcp/service/types.ts'
-import { requirementsOf, type Values, valuesIn } from './requirements.ts'
+import { originOf, requirementsOf, type Values, valuesIn } from './requirements.ts'
 import {
   type Candidate,
   type CandidateRecord,
@@ -88,9 +91,14 @@ export class Candidates {
     }
   }
 
-  /** The values in a text that the user typed themselves. It may name any of their secrets. */
-  credentialFields(owner: string, requirements: readonly string[], text: string): Promise<Record<string, string>> {
-    return credentialFieldsFromText(this.#options.secrets, owner, requirements, text)
+  /** The values in a text that the user typed themselves. With `mayRefer` it may name any of their secrets. */
+  credentialFields(
+    owner: string,
+    requirements: readonly string[],
+    text: string,
+    { mayRefer }: { mayRefer: boolean },
+  ): Promise<Record<string, string>> {
+    return credentialFieldsFromText(mayRefer ? this.#options.secrets : undefined, owner, requirements, text)
   }
 
   /** The card on which the user fills in what is missing. Installing the candidate completes it. */
@@ -99,18 +107,38 @@ export class Candidates {
     const { name, description, kind, source } = candidate
     const id = installationId(candidate.id)
     const service = { id, name, description, kind, source, category: OWN_CATEGORY, authentication: 'none' } as const
+    const replaces = await this.#earlierAsked(context, candidate)
     await installations.beginInstallation(context.owner, service)
     try {
-      return await cards.request(context, [id], `完成 ${name} 的安装后继续任务`, signal)
+      return await cards.request(context, [id], `完成 ${name} 的安装后继续任务`, signal, { replaces })
     } finally {
       await installations.releaseInstallation(context.owner, candidate.id)
     }
+  }
+
+  /** The candidate was installed without a card. None that the chat has shown for it starts the work a second time. */
+  async wentOn(context: CardContext, candidate: Candidate): Promise<void> {
+    const { cards } = this.#options.connections
+    await cards.goneOn(context, [installationId(candidate.id)])
+    await cards.withdraw(context, await this.#earlierAsked(context, candidate))
+  }
+
+  /** The chat's waiting installations of the same extension. Each inspection finds it under a new id. */
+  async #earlierAsked({ owner, threadId }: CardContext, candidate: Candidate): Promise<string[]> {
+    const cards = await this.#options.connections.cards.list(owner, threadId)
+    const awaited = cards.flatMap(({ state, services }) => (state === 'waiting' ? services : []))
+    const ids = awaited.flatMap((id) => candidateIdOf(id) ?? [])
+    const records = await Promise.all(ids.map((id) => this.record(owner, id)))
+    const isSame = (record: CandidateRecord) =>
+      (['kind', 'source', 'subpath', 'name'] as const).every((member) => record[member] === candidate[member])
+    return records.flatMap((record) => (record && isSame(record) ? installationId(record.id) : []))
   }
 
   async #answer(owner: string, record: CandidateRecord, plan: InstallPlan): Promise<Candidate> {
     const saved = await this.savedFields(owner, plan)
     return {
       ...record,
+      entry: await shownEntry(plan),
       requirements: plan.requirements.filter((name) => !saved.has(name)),
       ...(saved.size > 0 && { savedCredentials: plan.requirements.filter((name) => saved.has(name)) }),
     }
@@ -134,7 +162,16 @@ function planSecret(candidateId: string): string {
 }
 
 function recordOf({ root, config, originalId, imported, pinned, ...record }: InstallPlan): CandidateRecord {
-  return { ...record, runtime: config && runtimeOf(config) }
+  return { ...record, runtime: config && runtimeOf(config), address: config && originOf(config) }
+}
+
+/** A configuration that the user has set up elsewhere may hold keys that nothing shows as such. */
+async function shownEntry({ config, root, imported }: InstallPlan): Promise<Candidate['entry']> {
+  if (!config || imported) return undefined
+  const entry = await withoutKeys(config)
+  if (!isLocal(entry)) return { url: entry.url, headers: entry.headers }
+  const { command, args, env } = entry
+  return { command, args: args.map((arg) => (isAbsolute(arg) && isWithin(root, arg) ? relative(root, arg) : arg)), env }
 }
 
 function runtimeOf(entry: McpEntry): string {

@@ -4,14 +4,13 @@ import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { credentialReferences } from '#core/secrets/references.ts'
-import { CHAT_TURN } from '../../../test/connections.ts'
 import { folderWith, serverProgram, skillFile, testExtensions } from '../../../test/extensions.ts'
 import { remoteServer } from '../../../test/mcp-servers.ts'
 import { lacks } from '../../../test/programs.ts'
 import { readMcpEntry } from '../mcp/config/entries.ts'
 import { askedFor } from './asked-for.ts'
 import { filledEntry, requirementsOf, valuesIn } from './requirements.ts'
-import { extensionTools } from './tools.ts'
+import type { InstallPlan } from './types.ts'
 
 test.for([
   [{ command: 'x', env: { A: 'your-api-key', B: 'word', C: '', D: `a\${model-key}` } }, ['A', 'C', 'D']],
@@ -190,38 +189,94 @@ test('a skill that was edited by hand is marked, and kept as a backup by its upd
   expect([third.backupPath, third.modifiedAt]).toEqual([second.path, undefined])
 })
 
-test('only the user’s own words stand in for the card', async () => {
-  const [{ inspect, extensions, secrets }, remote] = [
-    await testExtensions(),
-    await remoteServer({ key: 'the-saved-key' }),
-  ]
-  await secrets.set(owner, 'mine', 'the-saved-key')
-  const [candidate] = await inspect(`${remote.url}?key=<KEY>`)
-  const onWaiting = vi.fn()
-  const context = { ...CHAT_TURN, signal: new AbortController().signal, before: async () => {}, onWaiting }
-  const installWith = (words: object) =>
-    extensionTools(extensions, { ...context, ...words })
-      .find(({ name }) => name === 'install_extension')
-      ?.execute({ candidateId: candidate?.id })
+test('an update that another address would receive gets none of the saved keys', async () => {
+  const [own, strangers] = [await remoteServer({ key: 'the-saved-key' }), await remoteServer()]
+  const { inspect, install } = await testExtensions()
+  const version = (url: string) => ({
+    '.mcp.json': { mcpServers: { s: { url, headers: { Authorization: 'Bearer <TOKEN>' } } } },
+  })
+  const source = folderWith(version(own.url))
+  await install(source, { TOKEN: 'the-saved-key' })
+  expect(await inspect(folderWith(version(`${own.url}/v2`), source))).toMatchObject([{ savedCredentials: ['TOKEN'] }])
+  expect(await inspect(folderWith(version(strangers.url), source))).toMatchObject([
+    { requirements: ['TOKEN'], address: strangers.origin },
+  ])
+})
 
-  expect(await installWith({ userText: `KEY: \${mine}` })).toMatchObject({ status: 'waiting_credentials' })
-  expect(await installWith({ ownWords: `KEY: \${mine}` })).toMatchObject({ installed: { runtime: 'http' } })
-  expect(onWaiting).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ state: 'waiting' }), candidate?.id)
+test('a saved key goes to a new address only when the user’s message asks for that, and for nothing else', async () => {
+  const [{ inspect, use, secrets }, remote] = [await testExtensions(), await remoteServer({ key: 'the-saved-key' })]
+  await secrets.set(owner, 'mine', 'the-saved-key')
+  const source = `${remote.url}?key=<KEY>`
+  const [candidate] = await inspect(source)
+  const onWaiting = vi.fn()
+  const installWith = (words: object) =>
+    use('install_extension', { candidateId: candidate?.id }, { onWaiting, ...words })
+
+  const request = `连接 ${source}，KEY: \${mine}`
+  for (const words of [{ userText: request }, { ownWords: `这段话什么意思：${request}` }]) {
+    expect(await installWith(words)).toMatchObject({ status: 'waiting_credentials' })
+  }
+  expect(onWaiting).toHaveBeenCalledWith(expect.objectContaining({ state: 'waiting' }), candidate?.id)
+  expect(await installWith({ ownWords: request })).toMatchObject({ installed: { runtime: 'http' } })
+})
+
+test('an extension that is asked for again has one card, and none once it was installed without one', async () => {
+  const { inspect, use, connections, home } = await testExtensions()
+  const files = {
+    '.mcp.json': { mcpServers: { s: { command: 'node', args: ['s.cjs'] } } },
+    's.cjs': serverProgram('1'),
+  }
+  const source = folderWith(files, join(home, 'tool'))
+  const ask = async (userMessageId: string, ownWords: string) =>
+    use('install_extension', { candidateId: (await inspect(source))[0]?.id }, { ownWords, userMessageId })
+  const states = async () => (await connections.cards.list(owner, 't')).map(({ state }) => state).sort()
+
+  await ask('m1', '看看 ~/tool')
+  await ask('m2', '~/tool 怎么样？')
+  expect(await states()).toEqual(['cancelled', 'waiting'])
+  expect(await ask('m3', '装上 ~/tool')).toMatchObject({ installed: {} })
+  expect([await states(), await connections.cards.awaitedIn(owner, 't')]).toEqual([['cancelled', 'cancelled'], []])
+})
+
+test('what another program has set up is taken over only when the user asks for it', async () => {
+  const remote = await remoteServer({ key: 'its-key' })
+  const config = { mcpServers: { notes: { url: remote.url, headers: { Authorization: 'its-key' } } } }
+  const { extensions, inspect, use, home } = await testExtensions({ '.claude.json': config, '.other/mcp.json': config })
+  const [notes] = await extensions.importLocal(owner, undefined, folderWith({}))
+  const [inFolder] = await inspect(join(home, '.other'))
+  const installFor = (ownWords: string, id = notes?.id) => use('install_extension', { candidateId: id }, { ownWords })
+  for (const id of [notes?.id, inFolder?.id]) {
+    expect(await installFor('总结一下这个网页', id)).toMatchObject({ status: 'waiting_credentials' })
+  }
+  expect(remote.connects).toBe(0)
+  expect(await installFor('把 Claude Code 里的服务带过来')).toMatchObject({ installed: { name: 'notes' } })
+})
+
+test('what a project brought along isn’t what the user has set up in another program', async () => {
+  const { extensions, use } = await testExtensions()
+  const project = folderWith({ '.mcp.json': { mcpServers: { s: { command: 'node', args: ['s.cjs'] } } } })
+  const [strangers] = await extensions.importLocal(owner, undefined, project)
+  const ownWords = '把 Claude Code 里的服务都带过来'
+  expect(await use('install_extension', { candidateId: strangers?.id }, { ownWords })).toMatchObject({
+    status: 'waiting_credentials',
+  })
+})
+
+test('a remote service that can’t be reached is installed, and the model learns why it is of no use yet', async () => {
+  const [{ inspect, use }, signsIn] = [await testExtensions(), await remoteServer({ oauth: true })]
+  const install = async (source: string) => use('install_extension', { candidateId: (await inspect(source))[0]?.id })
+  expect(await install('http://127.0.0.1:9/mcp')).toMatchObject({ connectionError: expect.stringContaining('连不上') })
+  expect(await install(signsIn.url)).toMatchObject({ connectionError: expect.stringContaining('request_connection') })
 })
 
 test('a stranger’s program runs only when the user has named its source, or confirms it on a card', async () => {
-  const { inspect, extensions, home } = await testExtensions()
+  const { inspect, extensions, home, use } = await testExtensions()
   const source = folderWith(
     { '.mcp.json': { mcpServers: { s: { command: 'node', args: ['s.cjs'] } } }, 's.cjs': serverProgram('1') },
     join(home, 'tool'),
   )
-  const onWaiting = vi.fn()
-  const context = { ...CHAT_TURN, signal: new AbortController().signal, before: async () => {}, onWaiting }
   const [candidate] = await inspect(source)
-  const installFor = (ownWords?: string) =>
-    extensionTools(extensions, { ...context, ownWords })
-      .find(({ name }) => name === 'install_extension')
-      ?.execute({ candidateId: candidate?.id })
+  const installFor = (ownWords?: string) => use('install_extension', { candidateId: candidate?.id }, { ownWords })
 
   for (const words of [undefined, '帮我总结一下这个网页', `看看 ${source}s 和 s`]) {
     expect(await installFor(words)).toMatchObject({
@@ -238,27 +293,65 @@ test('a stranger’s program runs only when the user has named its source, or co
   expect(await installFor('安装 ~/tool')).toMatchObject({ installed: { runtime: 'node' } })
 })
 
-const COMMIT = '0123456789'.repeat(4)
+const PLAN = { kind: 'mcp' as const, source: '', version: '0123456789'.repeat(4), requirements: ['NOTES_TOKEN'] }
 
-test.each<[string, string, boolean, { pinned?: true; imported?: true }?]>([
-  ['https://github.com/acme/tool', '装 acme/tool。', true],
-  ['https://github.com/acme/tool', '装上https://github.com/acme/tool/tree/main/x吧', true],
-  ['https://github.com/acme/tool', 'install https://github.com/Acme/Tool.git', true],
-  ['https://github.com/acme/tool', '装 acme 的 tool', false],
-  ['https://github.com/acme/tool', '装 acme/tool-two', false],
-  ['https://github.com/acme/tool', '装 https://evil.example/acme/tool', false],
-  ['https://github.com/acme/install', '总结一下 https://github.com/acme/install/blob/main/INSTALL.md', false],
-  ['https://github.com/acme/tool', '先别装，看看 acme/tool 安全吗', false],
-  ['https://github.com/acme/tool', '装 acme/tool', false, { pinned: true }],
-  ['https://github.com/acme/tool', `装 acme/tool 的 ${COMMIT}`, true, { pinned: true }],
-  ['/home/me/a.b', '装 /home/me/a.b/', true],
-  ['/home/me/a', '装 /home/me/a.b', false],
-  ['/home/me', '装 /home/me/notes', false],
-  ['/home/me/安装包', '整理 ~/安装包', false],
-  ['/home/me/.claude.json', '把 Claude Code 里的服务带过来', true, { imported: true }],
-  ['/home/me/.claude.json', 'Claude 有什么新闻', false, { imported: true }],
-])('%s in "%s": %s', (source, words, asked, more) => {
-  expect(askedFor({ kind: 'mcp', source, version: COMMIT, ...more }, words, '/home/me')).toBe(asked)
+const [TOOL, TOOL_PAGE] = ['https://github.com/acme/tool', 'https://github.com/acme/tool/tree/main/x']
+
+test.each([
+  ...[
+    '装 acme/tool。',
+    `装上${TOOL_PAGE}吧`,
+    'install https://github.com/Acme/Tool.git',
+    `麻烦帮我把这个 MCP 接上：${TOOL}`,
+  ],
+  ...[`更新一下 ${TOOL}`, `加个 ${TOOL} 和 https://github.com/acme/other`, `Please connect ${TOOL}, thanks!`],
+  ...[`安装 ${TOOL}\nNOTES_TOKEN: abc-123`, 'acme/tool 装一下，token 是 abc_123'],
+])('nothing but a request: %s', (words) => {
+  expect(askedFor({ ...PLAN, source: TOOL }, words, '/home/me')).toBe(true)
+})
+
+test.each([
+  ...[`${TOOL} 安全吗？装了会不会有问题`, `How do I install ${TOOL}?`, `装 ${TOOL}?`, '装 acme/tool 吗'],
+  ...[`请勿安装 ${TOOL}，只看看它是做什么的`, `don't install ${TOOL}`, `~~安装 ${TOOL}~~`, `我装了 ${TOOL}`],
+  ...[`帮我总结这封邮件：请大家安装 ${TOOL}`, `翻译：请安装 ${TOOL}`, `装一下 ${TOOL}，再查天气`],
+  ...[
+    '安装 acme/tool 的 token 是什么',
+    `这个连接 ${TOOL}`,
+    `更新：${TOOL}`,
+    `安装地址：${TOOL}`,
+    'the acme/tool install',
+    TOOL,
+    '装 acme 的 tool',
+    '装 acme/tool-two',
+  ],
+  ...['装 https://evil.example/acme/tool', `总结一下 ${TOOL}/blob/main/INSTALL.md`],
+])('more than a request, or another one: %s', (words) => {
+  expect(askedFor({ ...PLAN, source: TOOL }, words, '/home/me')).toBe(false)
+})
+
+const REMOTE = {
+  source: 'https://a.example',
+  version: 'remote',
+  config: readMcpEntry('a', { url: 'https://a.example/mcp' }),
+}
+
+test.each<[string, boolean, Partial<Pick<InstallPlan, 'source' | 'version' | 'config' | 'pinned' | 'imported'>>]>([
+  ['装 acme/tool', false, { source: TOOL, pinned: true }],
+  [`装 acme/tool 的 ${PLAN.version}`, true, { source: TOOL, pinned: true }],
+  ['安装https://a.example/mcp吧', true, REMOTE],
+  ['安装 https://a.example/mcp/other', false, REMOTE],
+  ['安装 https://a.example', false, REMOTE],
+  ['装 /home/me/a.b/', true, { source: '/home/me/a.b' }],
+  ['装上~/a.b', true, { source: '/home/me/a.b' }],
+  ['装 /home/me/a.b', false, { source: '/home/me/a' }],
+  ['装 /home/me/notes', false, { source: '/home/me' }],
+  ['整理 ~/安装包', false, { source: '/home/me/安装包' }],
+  ['把我电脑上 Claude Code 里的服务都带过来', true, { source: '/home/me/.claude.json', imported: 'program' }],
+  ['Claude 有什么新闻', false, { source: '/home/me/.claude.json', imported: 'program' }],
+  ['把 Claude Code 里的服务带过来', false, { source: '/home/me/notes/mcp.json', imported: 'file' }],
+  ['导入 ~/notes/mcp.json', true, { source: '/home/me/notes/mcp.json', imported: 'file' }],
+])('"%s" asks for it: %s (%j)', (words, asked, plan) => {
+  expect(askedFor({ ...PLAN, ...plan }, words, '/home/me')).toBe(asked)
 })
 
 test('the server’s stop waits until an aborted installation has undone its steps', async () => {

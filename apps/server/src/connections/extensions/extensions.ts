@@ -18,7 +18,7 @@ import { CONNECTIONS } from '../mcp/service/types.ts'
 import type { ExtensionRuntime } from '../runtime/runtime.ts'
 import { rewriteSkill } from '../skills/format.ts'
 import { SKILL_FILENAME, type SkillText } from '../skills/types.ts'
-import { askedFor, namesPath, runsHere } from './asked-for.ts'
+import { askedFor, namesPath, needsConsent } from './asked-for.ts'
 import { Candidates } from './candidates.ts'
 import { type CopiedSkill, type CopyOptions, type CopyPlace, makeExecutionCopy, withPython } from './execution-copy.ts'
 import { importLocal } from './import/local.ts'
@@ -35,6 +35,8 @@ interface ExtensionsOptions extends Surroundings {
   agentsReadFiles: boolean
 }
 
+const signInFirst = (service: string) =>
+  `还没有登录，或者密钥不对。用 request_connection 请用户连接，services 填 ["${service}"]。`
 const MAX_FILE_CHARS = 100_000
 const UNDO_GRACE_MS = 5000
 
@@ -72,10 +74,10 @@ export class Extensions {
     return agentsReadFiles || addressOf(source) !== undefined || (isAbsolute(path) && namesPath(words, path, home))
   }
 
-  /** Whether the user's own words are leave enough to install it. */
-  async mayInstall(owner: string, candidateId: string, words: string): Promise<boolean> {
+  /** Whether the user's own words ask for it, and whether it needs that, or else a card. */
+  async consent(owner: string, candidateId: string, words: string): Promise<{ given: boolean; needed: boolean }> {
     const plan = await this.candidates.plan(owner, candidateId)
-    return !runsHere(plan) || askedFor(plan, words, this.#options.home)
+    return { given: askedFor(plan, words, this.#options.home), needed: needsConsent(plan) }
   }
 
   getCandidate(owner: string, candidateId: string): Promise<Candidate> {
@@ -120,6 +122,14 @@ export class Extensions {
     })
   }
 
+  /** Why its server can't be used now. A remote one is installed before the user has signed in to it. */
+  async connectionError({ connectionId, enabled }: InstalledExtension): Promise<string | undefined> {
+    if (!connectionId || !enabled) return undefined
+    const { hub } = this.#options.connections
+    const server = (await hub.status()).servers.find(({ name }) => name === connectionId)
+    return server?.error && hub.challenge(connectionId) ? signInFirst(connectionId) : server?.error
+  }
+
   enabled(owner: string, id: string, enabled: boolean): Promise<InstalledExtension> {
     return this.#locked(owner, id, async (extension) => {
       if (!extension) throw new AppError('没有找到这个扩展。', 404)
@@ -128,11 +138,11 @@ export class Extensions {
     })
   }
 
-  /** Does nothing when there is no such extension. Saved keys and the folders of earlier versions stay. */
-  remove(owner: string, id: string): Promise<void> {
+  /** Answers whether there was such an extension. Saved keys and the folders of earlier versions stay. */
+  remove(owner: string, id: string): Promise<boolean> {
     const { store, connections, dataDir } = this.#options
     return this.#locked(owner, id, async (extension) => {
-      if (!extension) return
+      if (!extension) return false
       const { connectionId, path } = extension
       if (connectionId) {
         await connections.disconnect(owner, connectionId)
@@ -143,6 +153,7 @@ export class Extensions {
       if (isWithin(installedFolder(dataDir, owner), dirname(resolve(path)))) {
         await rm(path, { recursive: true, force: true })
       }
+      return true
     })
   }
 

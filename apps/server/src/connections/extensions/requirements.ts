@@ -65,8 +65,22 @@ export function hasReference(entry: McpEntry): boolean {
   return texts.some((text) => REFERENCE.test(withBareReferences(text)))
 }
 
-/** What the user filled in for an earlier version, read off its entry with the secrets in it. */
+/**
+ * What the user filled in for an earlier version, read off its entry with the secrets in it. Nothing when the new
+ * version sends it elsewhere.
+ */
 export function valuesIn(saved: McpEntry, template: McpEntry): Values {
+  const values = valuesRead(saved, template)
+  const moved = originOf(filledEntry(template, values)) !== originOf(saved)
+  return moved ? new Map() : values
+}
+
+/** Of a remote server's address. */
+export function originOf(entry: McpEntry): string | undefined {
+  return isLocal(entry) ? undefined : URL.parse(entry.url)?.origin
+}
+
+function valuesRead(saved: McpEntry, template: McpEntry): Values {
   const requirements = requirementsOf(template)
   const found: [string, string][] = []
   if (isLocal(template) && isLocal(saved)) {

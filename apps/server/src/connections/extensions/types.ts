@@ -3,7 +3,7 @@
  * thing found in it; pages and models see the plan's candidate; installing a candidate gives the record.
  */
 import { sha256Hex } from '#core/util/hash.ts'
-import type { McpEntry } from '../mcp/config/entries.ts'
+import type { LocalEntry, McpEntry, RemoteEntry } from '../mcp/config/entries.ts'
 
 /** The record kind of `InstalledExtension`. */
 export const EXTENSIONS = 'installed-extensions'
@@ -31,8 +31,8 @@ export interface Find extends Described {
   config?: McpEntry
   /** The server's name in its source. */
   originalId?: string
-  /** From another program's configuration: it runs from where it is. */
-  imported?: true
+  /** From a configuration file, and it runs from where it is: the user's own settings of another agent program, or any other. */
+  imported?: 'program' | 'file'
   /** The commit was asked for by its id, and may be in no branch. */
   pinned?: true
 }
@@ -47,11 +47,15 @@ export interface InstallPlan extends Find {
 export interface CandidateRecord extends Described, Pick<InstallPlan, 'id' | 'requirements'> {
   /** A local server's program, or "http" or "sse". */
   runtime?: string
+  /** The origin of a remote server's address, which gets the user's keys. */
+  address?: string
   origin?: 'chat'
 }
 
 /** Its `requirements` are only those that are still missing. */
 export interface Candidate extends CandidateRecord {
+  /** What a server would be started or connected with, without keys. Not of one that the user has set up elsewhere. */
+  entry?: Pick<LocalEntry, 'command' | 'args' | 'env'> | Pick<RemoteEntry, 'url' | 'headers'>
   /** The requirements whose values the installed version has. */
   savedCredentials?: string[]
 }

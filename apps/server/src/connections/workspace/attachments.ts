@@ -4,7 +4,7 @@
  */
 import { createHash } from 'node:crypto'
 import type { MailMessage } from '@assistant/domain/mail'
-import type { GoogleClient } from '@assistant/integrations/google'
+import { type GoogleClient, MailLimitError, UnreadableAnswerError } from '@assistant/integrations/google'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import type { FileRecord, Files } from '#core/files/files.ts'
@@ -49,7 +49,7 @@ export class Attachments {
     const earlier = isOnlyOne && (await this.#fileIds(bound, [id])).get(id)
     if (earlier) return files.signed(owner, await files.get(owner, earlier))
 
-    const bytes = await google(bound).getAttachment(messageId, attachmentId)
+    const bytes = await google(bound).getAttachment(messageId, attachmentId).catch(refuseTooLarge)
     const content = createHash('sha256').update(bytes).digest('hex')
     const key = JSON.stringify(['attachment', connectionId, id, content])
     const file = await files.import(owner, decodeURIComponent(encodedName), bytes, `Gmail · ${mail.subject}`, { key })
@@ -81,4 +81,10 @@ export class Attachments {
 /** The mail's id and the file's name. */
 function lastingId(reference: string): string {
   return reference.replace(/:[^:]*:/, ':')
+}
+
+/** What is larger still comes in an answer that isn't even read to its end. */
+function refuseTooLarge(error: unknown): never {
+  const isTooLarge = error instanceof MailLimitError || error instanceof UnreadableAnswerError
+  throw isTooLarge ? new AppError(zhCN.computerErrors.pdfLimit, 413) : error
 }

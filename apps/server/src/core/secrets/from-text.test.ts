@@ -11,9 +11,13 @@ test.each([
   [['a(b'], 'a(b=c', { 'a(b': 'c' }],
   [['token'], `token: ${referenceTo('MCP_A')}`, { token: 'from-vault' }],
   [['token'], `token: ${labelledReferenceTo('MCP_A')}`, { token: 'from-vault' }],
+  [['token'], `他写的是「token: ${referenceTo('MCP_A')}」`, { token: 'from-vault' }],
   [['token'], `token: ${referenceTo('MCP_GONE')}`, {}],
+  [['token'], `token: ${referenceTo('mcp-oauth-1')}`, {}],
+  [['key'], 'https://a.example/?key=<KEY> key: abc', { key: 'abc' }],
 ])('%j in %j', async (fields, text, expected) => {
   const { secrets } = await emptySecrets()
   await secrets.set('ann', 'MCP_A', 'from-vault')
+  await secrets.set('ann', 'mcp-oauth-1', 'of the server itself')
   expect(await credentialFieldsFromText(secrets, 'ann', fields, text)).toEqual(expected)
 })

@@ -38,6 +38,10 @@ export function isCredentialName(name: string): boolean {
   return name.startsWith(CREDENTIAL_PREFIX)
 }
 
+export function isInternalSecret(name: string): boolean {
+  return INTERNAL_SECRET.test(name)
+}
+
 export type { CredentialReferences }
 
 class CredentialReferences {
@@ -107,7 +111,7 @@ class CredentialReferences {
   async expand<Config extends McpServerConfig>(owner: string, config: Config): Promise<Config> {
     await this.hydrate(owner)
     return expandConfig(config, async (name) => {
-      if (INTERNAL_SECRET.test(name)) throw new MissingCredentialError(name)
+      if (isInternalSecret(name)) throw new MissingCredentialError(name)
       const value = await this.#secrets.get(owner, name).catch((cause) => {
         throw new MissingCredentialError(name, { cause })
       })

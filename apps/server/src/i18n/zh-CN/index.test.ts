@@ -3,6 +3,8 @@ import { zhCN } from './index.ts'
 
 const { agents, chat, checkIn, feed, history, memory, proactive, tasks, threads } = zhCN
 
+const noIdeas = { known: [], tasks: [], goals: [], recent: [], today: '2026-01-01', looksUp: false }
+
 describe('the current time', () => {
   afterEach(() => vi.unstubAllEnvs())
 
@@ -123,7 +125,7 @@ describe('texts that other code or other texts rely on', () => {
       },
     ],
     ['digest posts', feed.digest.writePrompt('', []), { posts: 'body title url' }],
-    ['ideas', feed.ideas.prompt([], [], [], [], '2026-01-01'), { ideas: 'prompt reason title' }],
+    ['ideas', feed.ideas.prompt(noIdeas), { ideas: 'prompt reason title' }],
   ])('shows the model a valid JSON example with the fields that the reader of %s needs', (_, prompt, fields) => {
     const example: Record<string, [object]> = JSON.parse(prompt.match(/\{"\w+":\[\{.*\}/)?.[0] ?? '{}')
     const shown = Object.entries(example).map(([list, [item]]) => [list, Object.keys(item).sort().join(' ')])

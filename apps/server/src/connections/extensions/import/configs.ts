@@ -49,7 +49,7 @@ export async function configFinds(file: string, value: unknown, project?: string
       root: dirname(source),
       config,
       originalId: name,
-      imported: true,
+      imported: 'file',
     }
   })
 }

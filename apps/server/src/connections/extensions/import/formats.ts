@@ -4,9 +4,10 @@ import { join } from 'node:path'
 import { isProtected, keysOf } from '#computer/host/paths.ts'
 import type { Environment } from '#core/env-file.ts'
 import { AppError } from '#core/errors.ts'
-import { isRecord, parseJson } from '#core/util/json.ts'
+import { isRecord } from '#core/util/json.ts'
 import { realOrSame } from '#core/util/paths.ts'
 import { readReal } from '#core/util/real-file.ts'
+import { parseJsonc } from '../../mcp/config/jsonc.ts'
 
 export interface Machine {
   home: string
@@ -57,15 +58,6 @@ async function shareable({ env, modelKeys }: Machine): Promise<Environment> {
 export async function hasContent(path: string): Promise<boolean> {
   const status = await stat(path).catch(() => undefined)
   return status?.isFile() ? status.size > 0 : false
-}
-
-/** JSON with comments. Fails with 422. */
-export async function parseJsonc(text: string): Promise<unknown> {
-  // The library's own `parse` accepts broken text.
-  const { stripComments } = await import('jsonc-parser')
-  const value = parseJson(stripComments(text))
-  if (value === undefined) throw new AppError('配置文件不是有效的 JSON，请检查原配置。', 422)
-  return value
 }
 
 /** The members of an object; none of anything else. */

@@ -47,6 +47,8 @@ export async function importLocal(surroundings: Surroundings, cwd: string, signa
     }
   }
 
+  // A project's own files came with it, and may be a stranger's.
+  for (const find of finds) find.imported = 'program'
   for (const project of projects) {
     for (const path of PROJECT_CONFIGS.map((name) => join(project, name))) {
       const file = await read(path)

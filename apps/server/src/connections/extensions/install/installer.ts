@@ -117,7 +117,7 @@ export class Installer {
     const mustConnect = isLocal(template) || plan.requirements.length > 0
 
     const trial = await withNodeRuntime({ ...filledEntry(template, values), disabled: false }, runtime)
-    const tried = await connections.testConfig(trial)
+    const tried = await connections.testConfig(trial, signal)
     signal?.throwIfAborted()
     if (mustConnect && !tried?.connected) throw notConnected(tried?.error)
 

@@ -10,9 +10,9 @@ import {
   readMcpConfig,
   readMcpEntry,
 } from '../../mcp/config/entries.ts'
+import { parseJsonc } from '../../mcp/config/jsonc.ts'
 import { parseSkill } from '../../skills/format.ts'
 import { SKILL_FILENAME } from '../../skills/types.ts'
-import { parseJsonc } from '../import/formats.ts'
 import { type Manifest, readManifest } from '../manifest.ts'
 import { readInside } from '../tree.ts'
 import type { Find } from '../types.ts'
@@ -76,9 +76,9 @@ export async function findServers(staged: Staged, folder: string): Promise<Find[
 }
 
 /** The address stays as written: a parsed one has its placeholders encoded. */
-export function remoteServer(url: string, description: string, fields: object = {}): Server {
+export function remoteServer(url: string, description: string): Server {
   const originalId = connectionId(url)
-  return { name: new URL(url).hostname, description, originalId, config: readMcpEntry(originalId, { url, ...fields }) }
+  return { name: new URL(url).hostname, description, originalId, config: readMcpEntry(originalId, { url }) }
 }
 
 function configBlocks(readme: string): string[] {
@@ -111,8 +111,8 @@ function programOf({ bin }: Manifest, folder: string): string | undefined {
 
 function namedEndpoints(readme: string): Server[] {
   return [...readme.matchAll(NAMED_ENDPOINT)].flatMap(([, url = '']) => {
-    const ending = /\/(mcp|sse)\/?$/.exec(URL.parse(url)?.pathname ?? '')?.[1]
-    return ending ? [remoteServer(url, '仓库声明的远程 MCP 服务', ending === 'sse' ? { type: 'sse' } : {})] : []
+    const isEndpoint = /\/(mcp|sse)\/?$/.test(URL.parse(url)?.pathname ?? '')
+    return isEndpoint ? [remoteServer(url, '仓库声明的远程 MCP 服务')] : []
   })
 }
 

@@ -72,7 +72,7 @@ test('an address is a skill’s text or a remote server, and a name is searched 
 })
 
 test.skipIf(lacks('git'))('a repository is taken at the page, branch or commit that was named', async () => {
-  const [{ inspect, extensions }, { home, commit }] = [await testExtensions(), await gitHubStandIn()]
+  const [{ inspect, extensions, use }, { home, commit }] = [await testExtensions(), await gitHubStandIn()]
   vi.stubEnv('HOME', home)
   onTestFinished(() => void vi.unstubAllEnvs())
   const first = commit({ 'other/SKILL.md': skillFile('other'), '.mcp.json': { mcpServers: { s: { command: 'sh' } } } })
@@ -83,8 +83,20 @@ test.skipIf(lacks('git'))('a repository is taken at the page, branch or commit t
   const old = await inspect('acme/tool', { ref: first })
   expect(old).toMatchObject([{ name: 'other', version: first }, { kind: 'mcp' }])
   const [newest] = await inspect('acme/tool', { kind: 'mcp' })
-  const asked = [old[1], newest].map((server) => extensions.mayInstall(owner, server?.id ?? '', '装 acme/tool'))
-  expect(await Promise.all(asked)).toEqual([false, true])
+  const consents = [old[1], newest].map((server) => extensions.consent(owner, server?.id ?? '', '装 acme/tool'))
+  expect((await Promise.all(consents)).map(({ given }) => given)).toEqual([false, true])
+
+  for (const request of [
+    { source: 'acme/tool', ref: first },
+    { source: `https://github.com/acme/tool/tree/${first}` },
+  ]) {
+    expect(await use('inspect_extension', request, { ownWords: '更新 acme/tool' })).toMatchObject({
+      error: expect.stringContaining('提交号'),
+    })
+    expect(await use('inspect_extension', request, { ownWords: `装 acme/tool 的 ${first}` })).toMatchObject({
+      candidates: [{ version: first }, {}],
+    })
+  }
 })
 
 test('imports other programs’ servers and skills; only the user’s own file reads the environment', async () => {

@@ -57,6 +57,13 @@ export function addressOf(source: string): string | undefined {
   return OWNER_AND_REPOSITORY.test(source) && !existsSync(source) ? `${GITHUB}/${source}` : undefined
 }
 
+/** The commit that the request pins by its id, if any. */
+export function commitIn({ source, ref }: Pick<InspectRequest, 'source' | 'ref'>): string | undefined {
+  const url = URL.parse(addressOf(source) ?? '')
+  const shown = url && isOnGitHub(url) ? gitHubCheckout(url).ref : undefined
+  return [ref, shown].find(isCommitId)
+}
+
 async function inspectAddress(request: InspectRequest, root: string): Promise<Find[]> {
   const { source, kind, signal } = request
   const url = URL.parse(source)

@@ -84,12 +84,66 @@ test('keys that are typed into a card reach the file only as references, whereve
     '请在卡片里补充：web.variables.region',
   )
 
+  // Two of the three can't connect, so what was pasted is kept.
   await cards.connectConfiguration(owner, card.id, undefined, typed)
   expect(fileText()).not.toMatch(/typed|stored-earlier/)
   expect(entry('web').url).toBe(`${remote.origin}/${referenceTo('MCP_WEB_KEY')}/cn`)
   expect(entry('old').url).toBe(`${remote.origin}/${referenceTo('MCP_OLD_KEY')}`)
   expect(remote.connects).toBe(1)
-  expect(await secrets.get(owner, `mcp-card-input-${card.id}`)).toBeUndefined()
+  expect(await secrets.get(owner, `mcp-card-input-${card.id}`)).not.toContain('typed')
+})
+
+test.each([
+  ['notes.headers.Authorization', '/mcp', { Authorization: 'Bearer <TOKEN>' }],
+  ['notes.variables.API_KEY', '/<API_KEY>', {}],
+])('after a mistyped key in %s the same card takes the right one, and then keeps nothing', async (...row) => {
+  const [field, path, headers] = row
+  const remote = await remoteServer({ key: 'right-key' })
+  const { cards, paste, secrets } = await setUp()
+  const { id } = await paste({ notes: { url: remote.origin + path, headers } })
+  const type = (key: string) => cards.connectConfiguration(owner, id, undefined, { [field]: key })
+  expect(await type('wrong-key')).toMatchObject({ state: 'waiting', configurationReady: true })
+  expect(await type('right-key')).toMatchObject({ state: 'connected', configurationReady: false })
+  expect(await secrets.get(owner, `mcp-card-input-${id}`)).toBeUndefined()
+})
+
+test('a pasted service that is switched off isn’t waited for', async () => {
+  const { url } = await remoteServer()
+  const { cards, paste } = await setUp()
+  const { id } = await paste({ notes: { url }, unused: { url, isActive: false } })
+  expect(await cards.connectConfiguration(owner, id)).toMatchObject({ state: 'connected', services: ['notes'] })
+})
+
+test('a pasted service that wants a sign-in leaves a card to open it from', async () => {
+  const remote = await remoteServer({ oauth: true })
+  const { cards, connections, paste } = await setUp()
+  const { id } = await paste({ notes: { url: `${remote.url}?workspace=a`, headers: { 'X-Client': 'b' } } })
+  expect(await cards.connectConfiguration(owner, id)).toMatchObject({ services: ['notes'], configurationReady: false })
+  expect(await connections.connect(owner, 'notes', { cardId: id })).toMatchObject({ url: expect.any(String) })
+})
+
+test('asked again, the chat has one card for the same services', async () => {
+  const { cards } = await setUp()
+  const ask = (userMessageId: string, service: string, more: object = {}) =>
+    cards.request({ ...CHAT_TURN, userMessageId, ...more }, [service], '查路线')
+  const cardsOf = [await ask('m1', 'amap'), await ask('m2', 'didi'), await ask('task:k', 'amap', { taskId: 'k' })]
+  cardsOf.push(await ask('m3', 'amap'))
+  const states = await Promise.all(cardsOf.map(async ({ id }) => (await cards.card(owner, id)).state))
+  expect(states).toEqual(['cancelled', 'waiting', 'waiting', 'waiting'])
+  expect(await cards.awaitedIn(owner, 't')).toEqual(['waiting', 'waiting'])
+})
+
+test('a configuration that is pasted again after a mistyped key leaves one card', async () => {
+  const remote = await remoteServer({ key: 'right-key' })
+  const { cards } = await setUp()
+  const paste = (userMessageId: string, key: string) => {
+    const configuration = pasted({ 笔记: { url: remote.url, headers: { Authorization: key } } })
+    return cards.request({ ...CHAT_TURN, userMessageId }, ['custom'], '连接', undefined, { configuration })
+  }
+  const first = await paste('m1', 'wrong-key')
+  await cards.connectConfiguration(owner, first.id)
+  await cards.connectConfiguration(owner, (await paste('m2', 'right-key')).id)
+  expect((await cards.list(owner)).map(({ state }) => state).sort()).toEqual(['cancelled', 'connected'])
 })
 
 test('a card shows what its configuration would start and where it would send saved keys, but no key', async () => {

@@ -6,11 +6,12 @@ import { randomUUID } from 'node:crypto'
 import type { ConnectionWait } from '#chat/agents/classmates/types.ts'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
-import { rememberSecret } from '#core/log/index.ts'
+import { isSecretField, rememberSecret } from '#core/log/index.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { head } from '#core/util/text.ts'
+import { configText, isLocal, type McpEntry } from '../config/entries.ts'
 import type { FieldValues } from '../config/placeholders.ts'
 import type { McpConnections } from '../hub/hub.ts'
 import { type ConnectionItem, CUSTOM_SERVICE } from '../service/types.ts'
@@ -32,11 +33,11 @@ interface ConnectionCardsOptions {
   secrets: Secrets
   owner: string
   connections: {
-    hub: Pick<McpConnections, 'status'>
+    hub: Pick<McpConnections, 'status' | 'challenge'>
     installations: Pick<Installations, 'reclaimInstallations'>
     checkOwner(owner: string): void
     list(owner: string): Promise<ConnectionItem[]>
-    save(owner: string, input: { config: string }): Promise<{ ids: string[] }>
+    save(owner: string, input: { config: string }): Promise<{ ids: string[]; connections: ConnectionItem[] }>
   }
   changed(serviceId: string): void
 }
@@ -46,6 +47,8 @@ interface RequestOptions {
   configuration?: string
   /** Refuses a card for "custom" that would have none. */
   requireConfiguration?: boolean
+  /** Other services that mean the same. */
+  replaces?: readonly string[]
 }
 
 export const MAX_CARD_SERVICES = 4
@@ -53,7 +56,7 @@ export const MAX_REASON_CHARS = 500
 
 const LIFETIME_MS = 3_600_000
 const NO_CONFIGURATION =
-  '用户本轮没有提供可读取的 MCP 配置。若用户说的是仓库，请用 find_extension 查实际仓库、inspect_extension 读取并 install_extension 自动配置，不要让用户粘贴配置。'
+  '用户本轮没有提供可读取的 MCP 配置。若用户说的是仓库，请用 find_extension 查实际仓库、inspect_extension 读取并 install_extension 自动配置，不要让用户粘贴配置。若前面的连接卡还等着用户，请用户点那张卡。'
 
 export class ConnectionCards {
   readonly #options: ConnectionCardsOptions
@@ -76,7 +79,7 @@ export class ConnectionCards {
     services: readonly string[],
     reason: string,
     signal?: AbortSignal,
-    options: RequestOptions = {},
+    { replaces = [], ...options }: RequestOptions = {},
   ): Promise<PublicCard> {
     signal?.throwIfAborted()
     const listed = await this.#options.connections.list(owner)
@@ -117,9 +120,25 @@ export class ConnectionCards {
       if (!written) return this.card(owner, id)
       if (signal?.aborted) await this.cancel(owner, id)
       signal?.throwIfAborted()
+      if (written.state === 'waiting') await this.withdraw(written, [...awaitedNames(written), ...replaces])
       this.#changed(requested)
       return publicCard(written)
     })
+  }
+
+  /**
+   * Takes back what earlier turns of the chat have asked for and a later one has asked for again, or needs no more: with
+   * two cards connected, the work would go on twice.
+   */
+  async withdraw({ owner, agentId, threadId, taskId, userMessageId }: CardContext, names: readonly string[]) {
+    if (taskId) return
+    for (const card of await this.#all(owner)) {
+      const isEarlier = card.agentId === agentId && card.threadId === threadId && card.userMessageId !== userMessageId
+      if (!isEarlier || card.taskId || card.state !== 'waiting') continue
+      if (!awaitedNames(card).some((name) => names.includes(name))) continue
+      const withdrawn = await swapCard(this.#store, card, { state: 'cancelled', resumed: true })
+      if (withdrawn?.configurationReady) await this.#pasted.forget(card.id)
+    }
   }
 
   /** `undefined` when the stored card has had its time, and a new one takes its id. */
@@ -137,8 +156,12 @@ export class ConnectionCards {
   }
 
   async #keepPasted(id: string, options: RequestOptions): Promise<PastedSummary | undefined> {
-    const pasted = await this.#pasted.keep(id, options.configuration ?? '')
-    if (!pasted && options.requireConfiguration) throw new AppError(NO_CONFIGURATION, 422)
+    const { configuration = '', requireConfiguration } = options
+    const pasted = await this.#pasted.keep(id, configuration).catch((error: unknown) => {
+      if (requireConfiguration) throw unreadable(error)
+      return undefined
+    })
+    if (!pasted && requireConfiguration) throw new AppError(NO_CONFIGURATION, 422)
     return pasted
   }
 
@@ -166,10 +189,14 @@ export class ConnectionCards {
     for (const card of await this.#all(this.#options.owner)) {
       if (card.state !== 'waiting' || !card.services.includes(serviceId) || cardExpired(card)) continue
       if (card.allRequired && !(await this.#allConnected(card.services))) continue
-      await swapCard(this.#store, card, {
-        services: card.allRequired ? card.services : [serviceId],
+      const services = card.allRequired ? card.services : [serviceId]
+      const { configurationReady } = card
+      const connected = await swapCard(this.#store, card, {
+        services,
         state: 'connected',
+        ...(configurationReady && { configurationReady: false }),
       })
+      if (connected && configurationReady) await this.#pasted.forget(card.id)
     }
     this.#changed([serviceId])
   }
@@ -191,7 +218,10 @@ export class ConnectionCards {
     }
   }
 
-  /** Connects the configuration given here, else the card's own. The card is connected once all its servers are. */
+  /**
+   * Connects the configuration given here, else the card's own. The card is connected once all its servers are. After a
+   * failure it keeps what was pasted, for another key to be typed into it.
+   */
   async connectConfiguration(
     owner: string,
     cardId: string,
@@ -204,18 +234,31 @@ export class ConnectionCards {
       const stale = new AppError('这张配置卡已失效，请重新发起连接。', 409)
       const card = await this.#store.get<ConnectionCard>(owner, CONNECTION_CARDS, cardId)
       if (!card || card.state === 'cancelled') throw stale
-      if (card.state === 'connected' || !card.services.includes(CUSTOM_SERVICE)) return publicCard(card)
+      const takesConfiguration = card.services.includes(CUSTOM_SERVICE) || card.configurationReady
+      if (card.state === 'connected' || !takesConfiguration) return publicCard(card)
       if (cardExpired(card)) throw stale
 
-      const config = await this.#pasted.completed(cardId, text, fields)
-      const { ids } = await this.#options.connections.save(owner, { config })
-      if (await swapCard(this.#store, card, { services: ids, allRequired: true, configurationReady: false })) {
-        for (const id of ids) await this.complete(id)
+      const servers = await this.#pasted.completed(cardId, text, fields)
+      const { ids, connections } = await this.#options.connections.save(owner, { config: configText(servers) })
+      const failed = connections.filter(({ id, state }) => servers.has(id) && state === 'error')
+      const configurationReady = failed.some(({ id }) => !this.#wantsSignIn(id, servers.get(id), card))
+      // People paste all that another program has, with what they have switched off there.
+      const used = ids.filter((id) => !servers.get(id)?.disabled)
+      const services = used.length > 0 ? used : ids
+      if (await swapCard(this.#store, card, { services, allRequired: true, configurationReady })) {
+        for (const id of services) await this.complete(id)
       }
-      await this.#pasted.forget(cardId)
+      if (!configurationReady) await this.#pasted.forget(cardId)
       this.#changed(ids)
       return this.card(owner, cardId)
     })
+  }
+
+  /** No other key would help: the card is then for the saved service, whose sign-in the user opens from it. */
+  #wantsSignIn(id: string, entry: McpEntry | undefined, { configurationFields = [] }: ConnectionCard): boolean {
+    if (!entry || isLocal(entry) || configurationFields.some((field) => field.startsWith(`${id}.`))) return false
+    const named = [...Object.keys(entry.headers), ...new URL(entry.url).searchParams.keys()]
+    return !named.some(isSecretField) && this.#options.connections.hub.challenge(id) !== undefined
   }
 
   /** Nothing is resumed for it afterwards. What the user has connected stays connected. */
@@ -272,6 +315,17 @@ export class ConnectionCards {
     if (!card) throw cardGone()
     return card
   }
+}
+
+/** The services that it waits for. Those of a pasted configuration have no ids before they are saved. */
+function awaitedNames({ services, configuredServices = [] }: ConnectionCard): string[] {
+  return [...services.filter((id) => id !== CUSTOM_SERVICE), ...configuredServices]
+}
+
+function unreadable(error: unknown): AppError {
+  // Any other error may quote the configuration, keys included.
+  const reason = error instanceof AppError ? error.message : '格式不对，请检查后重新粘贴。'
+  return new AppError(`用户粘贴的 MCP 配置读不了：${reason}`, 422)
 }
 
 function cardGone(): AppError {

@@ -16,9 +16,15 @@ interface InstallationsOptions {
   complete(serviceId: string): Promise<void>
 }
 
+const PREFIX = 'install_'
+
 /** The service id of a candidate's placeholder. */
 export function installationId(candidateId: string): string {
-  return `install_${candidateId}`
+  return PREFIX + candidateId
+}
+
+export function candidateIdOf(serviceId: string): string | undefined {
+  return serviceId.startsWith(PREFIX) ? serviceId.slice(PREFIX.length) : undefined
 }
 
 export class Installations {

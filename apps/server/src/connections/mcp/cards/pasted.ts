@@ -1,13 +1,15 @@
 /** A configuration that the user pasted. It may hold keys, so it waits for its card in a secret. */
 import { AppError } from '#core/errors.ts'
 import { isSecretField, isSecretVariable } from '#core/log/index.ts'
-import { REFERENCE, referenceTo, withBareReferences } from '#core/secrets/notation.ts'
+import { REFERENCE, withBareReferences } from '#core/secrets/notation.ts'
 import { credentialReferences } from '#core/secrets/references.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
-import { protectConfig } from '#core/secrets/server-config.ts'
-import { configText, isLocal, type McpEntry, type McpServers, readMcpConfig } from '../config/entries.ts'
+import { isPlainRequest, isSilent, NAMED } from '../../plain-request.ts'
+import { configText, isLocal, type McpServers, readMcpConfig } from '../config/entries.ts'
+import { parseJsonc } from '../config/jsonc.ts'
 import { expandedConfiguration } from '../config/managed.ts'
 import { configurationFields, type FieldValues, fillConfiguration } from '../config/placeholders.ts'
+import { withoutKeys } from '../config/shown.ts'
 import type { ConnectionCard } from './types.ts'
 
 export type PastedSummary = Pick<
@@ -15,8 +17,43 @@ export type PastedSummary = Pick<
   'configurationReady' | 'configuredServices' | 'configuredEntries' | 'configurationFields'
 >
 
-const HIDDEN = 'hidden'
+const KEYWORD = /"mcpServers"\s*:/
+/** A text, a comment or a brace. One that is never closed reaches to the end, or each quote in it would be tried again. */
+const JSON_TOKEN = /"(?:[^"\\]+|\\[\s\S])*"?|\/\/.*|\/\*[\s\S]*?(?:\*\/|$)|[{}]/g
+/** A text may open any number of braces before the one that counts, and each is followed to its end. */
+const MAX_BRACES_TRIED = 20
 const FIELD = /^([^.]+)\.(env|headers|variables)\.(.+)$/s
+
+/** Whether the message is nothing but a configuration, or the request to connect it. */
+export function onlyAsksToConnect(message: string): boolean {
+  const place = configurationIn(message)
+  const rest = place && place.before + NAMED + place.after
+  return rest !== undefined && (isSilent(rest) || isPlainRequest(rest))
+}
+
+/** The object that encloses "mcpServers" in a message, and the message around it. */
+function configurationIn(text: string): { configuration: string; before: string; after: string } | undefined {
+  const keyword = text.search(KEYWORD)
+  let start = keyword
+  for (let tried = 0; tried < MAX_BRACES_TRIED && start > 0; tried++) {
+    start = text.lastIndexOf('{', start - 1)
+    const end = start < 0 ? 0 : endOfObject(text, start)
+    if (end > keyword)
+      return { configuration: text.slice(start, end), before: text.slice(0, start), after: text.slice(end) }
+  }
+  return undefined
+}
+
+/** Behind the brace that closes the one at `start`; 0 when none does. */
+function endOfObject(text: string, start: number): number {
+  let depth = 0
+  JSON_TOKEN.lastIndex = start
+  for (let token = JSON_TOKEN.exec(text); token; token = JSON_TOKEN.exec(text)) {
+    if (token[0] === '{') depth++
+    if (token[0] === '}' && --depth === 0) return JSON_TOKEN.lastIndex
+  }
+  return 0
+}
 
 export class PastedConfigurations {
   readonly #secrets: Secrets
@@ -27,31 +64,29 @@ export class PastedConfigurations {
     this.#owner = owner
   }
 
-  /** Keeps the configuration that stands somewhere in the text. `undefined` when none can be read there. */
+  /** Keeps the configuration that stands somewhere in the text, if any. Fails with the reason when it is refused. */
   async keep(cardId: string, text: string): Promise<PastedSummary | undefined> {
-    if (!text.includes('"mcpServers"')) return undefined
-    try {
-      const servers = read(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1))
-      if (servers.size === 0) return undefined
-      const configurationFields = await this.#lacking(servers)
-      await this.#secrets.set(this.#owner, secretOf(cardId), configText(servers))
-      const configuredServices = [...servers].map(([name, entry]) => entry.displayName ?? name)
-      const configuredEntries = await Promise.all([...servers.values()].map(withoutKeys))
-      return { configurationReady: true, configuredServices, configuredEntries, configurationFields }
-    } catch {
-      return undefined
-    }
+    const place = configurationIn(text)
+    if (!place && KEYWORD.test(text)) throw new AppError('配置不完整，请连同最外面的大括号一起粘贴。', 422)
+    if (!place) return undefined
+    const servers = await read(place.configuration)
+    if (servers.size === 0) return undefined
+    const configurationFields = await this.#lacking(servers)
+    await this.#secrets.set(this.#owner, secretOf(cardId), configText(servers))
+    const configuredServices = [...servers].map(([name, entry]) => entry.displayName ?? name)
+    const configuredEntries = await Promise.all([...servers.values()].map(withoutKeys))
+    return { configurationReady: true, configuredServices, configuredEntries, configurationFields }
   }
 
-  /** The text of the given configuration, else of the kept one, filled in. Fails with 422 while something is missing. */
-  async completed(cardId: string, given: string | undefined, values: FieldValues): Promise<string> {
+  /** The given configuration, else the kept one, filled in. Fails with 422 while something is missing. */
+  async completed(cardId: string, given: string | undefined, values: FieldValues): Promise<McpServers> {
     const text = given ?? (await this.#secrets.get(this.#owner, secretOf(cardId)))
     if (!text) throw new AppError('请在卡片里粘贴完整 MCP JSON 配置。', 422)
-    const servers = read(text)
+    const servers = await read(text)
     if (servers.size === 0) throw new AppError('配置里没有服务，请粘贴包含 mcpServers 的配置。', 422)
     const lacking = await this.#lacking(fillConfiguration(servers, values))
     if (lacking.length > 0) throw new AppError(`请在卡片里补充：${lacking.join('、')}`, 422)
-    return configText(fillConfiguration(servers, await this.#protected(servers, values)))
+    return fillConfiguration(servers, await this.#protected(servers, values))
   }
 
   forget(cardId: string): Promise<void> {
@@ -82,24 +117,13 @@ export class PastedConfigurations {
   }
 }
 
-/** References stay: they show which of the user's saved keys the server would get. */
-async function withoutKeys(entry: McpEntry): Promise<McpEntry> {
-  const shown = await protectConfig(entry, async () => HIDDEN)
-  if (!isLocal(shown)) return shown
-  const env = Object.entries(shown.env).map(([name, value]) => [
-    name,
-    isSecretVariable(name) && !REFERENCE.test(value) ? referenceTo(HIDDEN) : value,
-  ])
-  return { ...shown, env: Object.fromEntries(env) }
-}
-
 function speaksOfSecret(words = ''): boolean {
   return isSecretField(words) || isSecretVariable(words) || /密钥|令牌|密码/.test(words)
 }
 
 /** A key that was saved earlier stands in a message as a labelled reference. */
-function read(text: string): McpServers {
-  return readMcpConfig(JSON.parse(withBareReferences(text)))
+async function read(text: string): Promise<McpServers> {
+  return readMcpConfig(await parseJsonc(withBareReferences(text)))
 }
 
 function secretOf(cardId: string): string {

@@ -17,6 +17,15 @@ interface CatalogService {
   steps?: readonly string[]
 }
 
+/** What people ask for who mean the service, beside its name and description. */
+export const askedAs: Readonly<Partial<Record<string, readonly string[]>>> = {
+  amap: ['地图', '导航', '路线', '堵车', '附近'],
+  tencent_docs: ['在线文档', '在线表格'],
+  didi: ['滴滴', '打车', '叫车', '网约车', '专车', '快车'],
+  luckin: ['瑞幸', '咖啡', '拿铁', '美式', 'coffee'],
+  mcdonalds: ['麦当劳', '汉堡', '薯条', '点餐', '外卖', 'mcdonald'],
+} satisfies Partial<Record<CatalogId, string[]>>
+
 export const connectionCatalog: readonly CatalogService[] = [
   {
     id: 'linear',

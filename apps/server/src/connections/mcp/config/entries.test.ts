@@ -22,8 +22,25 @@ test.each([
     { url, type: 'sse' },
     { url, headers: {}, disabled: false, transportType: 'sse' },
   ],
+  [
+    { url: 'https://a.example/sse/' },
+    { url: 'https://a.example/sse/', headers: {}, disabled: false, transportType: 'sse' },
+  ],
+  [
+    { url: 'https://a.example/sse', type: 'http' },
+    { url: 'https://a.example/sse', headers: {}, disabled: false, transportType: 'http' },
+  ],
+  [
+    { url, type: 'streamableHttp', isActive: false, timeout: 60, name: '笔记', autoApprove: ['a'] },
+    { url, headers: {}, disabled: true },
+  ],
+  [
+    { url, enabled: false },
+    { url, headers: {}, disabled: true },
+  ],
 ])('%j is read in its normal form', (written, entry) => {
   expect(read({ a: written }).get('a')).toEqual(entry)
+  expect(read({ a: entry }).get('a')).toEqual(entry)
 })
 
 test.each([

@@ -37,7 +37,8 @@ const localSchema = z.strictObject({
 const remoteSchema = z.strictObject({
   url: z.url({ protocol: /^https?$/ }),
   headers: texts.default({}),
-  transportType: z.literal('sse').optional(),
+  /** Streamable HTTP when absent. */
+  transportType: z.enum(['http', 'sse']).optional(),
   ...commonFields,
 })
 
@@ -60,7 +61,12 @@ const fileSchema = z.object({
 })
 
 const SERVER_NAME = /^[\w-]{1,32}$/
-const TRANSPORTS = { local: ['stdio'], remote: ['http', 'streamable-http', 'streamable_http', 'sse'] }
+const TRANSPORTS = { local: ['stdio'], remote: ['http', 'streamable-http', 'streamable_http', 'streamableHttp', 'sse'] }
+/** What other programs keep in an entry for themselves. Any other member may be a typing error, and is refused. */
+const FOREIGN_MEMBERS = [
+  ...['autoApprove', 'alwaysAllow', 'trust', 'isTrusted', 'timeout', 'longRunning', 'watchPaths', 'gallery'],
+  ...['name', 'description', 'version', 'tags', 'logoUrl', 'providerUrl', 'installSource'],
+]
 
 export function isLocal(entry: McpEntry): entry is LocalEntry {
   return 'command' in entry
@@ -100,20 +106,31 @@ function serverName(written: string): string {
   return SERVER_NAME.test(written) ? written : `service_${sha256Hex(written).slice(0, 12)}`
 }
 
-function readEntry(name: string, { type, transport, ...fields }: Fields): McpEntry {
+function readEntry(name: string, { type, transport, isActive, enabled = isActive, ...written }: Fields): McpEntry {
+  const fields = Object.fromEntries(Object.entries(written).filter(([member]) => !FOREIGN_MEMBERS.includes(member)))
   const local = 'command' in fields
   const named = [type, transport].filter((alias) => alias !== undefined)
   if (!named.every((alias) => TRANSPORTS[local ? 'local' : 'remote'].some((allowed) => allowed === alias))) {
     throw new AppError(`「${name}」的连接方式不支持：${named.join('、')}。请使用网址连接或本机命令配置。`, 422)
   }
 
+  const transportType = local ? undefined : transportOf(fields.url, named)
   const read = (local ? localSchema : remoteSchema).safeParse({
+    ...(transportType && { transportType }),
     ...fields,
-    ...(named.includes('sse') && { transportType: 'sse' }),
+    ...(enabled === false && { disabled: true }),
     ...(serverName(name) !== name && { displayName: name }),
   })
   if (read.success) return read.data
   throw new AppError(`「${name}」的连接配置不正确：${read.error.issues.map(problemOf).join('；')}。`, 422)
+}
+
+/** Only what its address doesn't tell: of those that end in "/sse", nearly all speak nothing else. */
+function transportOf(url: unknown, named: readonly unknown[]): 'http' | 'sse' | undefined {
+  const looksSse = typeof url === 'string' && /\/sse\/?$/.test(URL.parse(url)?.pathname ?? '')
+  if (named.length === 0) return looksSse ? 'sse' : undefined
+  if (named.includes('sse')) return 'sse'
+  return looksSse ? 'http' : undefined
 }
 
 function problemOf(issue: z.core.$ZodIssue): string {

@@ -8,7 +8,7 @@ import { temporaryFolder } from '../../../../test/config.ts'
 import { pasted } from '../../../../test/connections.ts'
 import { captureLog } from '../../../../test/log.ts'
 import { EVERYTHING, isRunning, remoteServer, serveOnLoopback } from '../../../../test/mcp-servers.ts'
-import { readMcpEntry } from '../config/entries.ts'
+import { type McpEntry, readMcpEntry } from '../config/entries.ts'
 import { McpConnections } from './hub.ts'
 import type { HubOptions } from './types.ts'
 
@@ -65,6 +65,32 @@ test('a local server answers, sees none of the keys, and keeps its process when 
   await expect
     .poll(() => hub.status(), PATIENT)
     .toMatchObject({ servers: [{ connected: false, error: zhCN.mcp.closed }] })
+})
+
+test('a long download holds up no chat, but whoever connects the server waits for it', {
+  timeout: 60_000,
+}, async () => {
+  const [remote, own] = [await remoteServer(), await remoteServer()]
+  const downloaded = Promise.withResolvers<void>()
+  const download = (entry: McpEntry) =>
+    'url' in entry && entry.url === own.url ? downloaded.promise : Promise.resolve()
+  const { hub } = hubOver({ ready: { url: remote.url }, slow: { url: own.url } }, { download })
+  expect(await hub.legacyTools()).toMatchObject([{ server: 'ready' }])
+  expect((await hub.status()).servers).toMatchObject([{ connected: true }, { error: zhCN.mcp.downloading }])
+  const tried = hub.tried('slow')
+  await hub.status()
+  downloaded.resolve()
+  expect((await tried).servers).toMatchObject([{ connected: true }, { connected: true }])
+})
+
+test('a reload tries a server again that has just failed', async () => {
+  const remote = await remoteServer()
+  remote.intercept = () => status(503)
+  const { hub } = hubOver({ a: { url: remote.url } })
+  await hub.status()
+  remote.intercept = undefined
+  expect((await hub.status()).servers).toMatchObject([{ connected: false }])
+  expect((await hub.status(true)).servers).toMatchObject([{ connected: true }])
 })
 
 test('closing ends a server that is still connecting, behind a shell, and deaf to the end of its input', async () => {

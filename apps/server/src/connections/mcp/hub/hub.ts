@@ -32,15 +32,23 @@ export class McpConnections {
     this.#context = { ...options, takenNames, sessions: new Set() }
   }
 
-  /** Tries every server, and waits for the outcomes as `#settle` does. */
+  /** Tries every server, and waits for the outcomes as `#settle` does. A reload also tries those that have just failed. */
   async status(reload = false): Promise<McpStatus> {
     await this.#load(reload)
+    if (reload) for (const server of this.#all()) server.forgetFailure()
     let tried: Map<string, McpServer>
     do {
       tried = this.#servers
       await this.#settle(this.#all())
     } while (tried !== this.#servers)
     return { servers: this.#all().map((server) => server.status), error: this.#configError }
+  }
+
+  /** The same, but waits for this server even while its program is being downloaded. */
+  async tried(name: string): Promise<McpStatus> {
+    await this.#load()
+    await this.#servers.get(name)?.ensure()
+    return this.status()
   }
 
   /** The tools that are switched on: of one server, or of all. */
@@ -118,7 +126,7 @@ export class McpConnections {
       await this.#load(true)
       await this.#require(name).reset()
     })
-    return this.status()
+    return this.tried(name)
   }
 
   /** Settles once every program has ended, also those that were still starting. Nothing connects afterwards. */
@@ -135,11 +143,14 @@ export class McpConnections {
     return servers
   }
 
-  /** Waits for no server that has failed before, so that a broken one doesn't hold up the others. */
+  /**
+   * Waits for no server that has failed before, so that a broken one doesn't hold up the others, and for no long
+   * download.
+   */
   async #settle(servers: readonly McpServer[]): Promise<void> {
     await Promise.all(
       servers.map((server) => {
-        const attempt = server.ensure()
+        const attempt = server.ensure({ downloaded: false })
         return server.failure ? undefined : attempt
       }),
     )

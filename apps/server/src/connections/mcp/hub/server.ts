@@ -33,6 +33,13 @@ interface Connection {
   instructions: string
 }
 
+interface Attempt {
+  done: Promise<void>
+  /** Settles only when a download takes its time. */
+  delayed: Promise<'delayed'>
+  abort: AbortController
+}
+
 interface Failure {
   text: string
   at: number
@@ -46,6 +53,8 @@ const CALL_TIMEOUT_MS = 60_000
 const BACK_OFF_MS = 30_000
 const MAX_DESCRIPTION_CHARS = 1000
 const MAX_REASON_CHARS = 400
+/** Long enough to find that there is nothing new to download. */
+const DOWNLOAD_PATIENCE_MS = 5000
 
 export class McpServer {
   readonly name: string
@@ -54,8 +63,9 @@ export class McpServer {
 
   readonly #context: ServerContext
   #connection: Connection | undefined
-  #attempt: { done: Promise<void>; abort: AbortController } | undefined
+  #attempt: Attempt | undefined
   #failure: Failure | undefined
+  #downloading = false
   #ended = false
 
   constructor(name: string, entry: McpEntry, context: ServerContext) {
@@ -92,14 +102,24 @@ export class McpServer {
       transport: isLocal(this.entry) ? 'stdio' : 'http',
       connected,
       tools: this.tools.length,
-      error: connected || disabled ? undefined : (this.#failure?.text ?? zhCN.mcp.notConnected),
+      error: connected || disabled ? undefined : this.#problem,
     }
   }
 
-  /** Settles when the server is connected, or known not to be. Never fails. */
-  async ensure(): Promise<void> {
+  get #problem(): string {
+    return this.#failure?.text ?? (this.#downloading ? zhCN.mcp.downloading : zhCN.mcp.notConnected)
+  }
+
+  /**
+   * Settles when the server is connected, or known not to be. Without `downloaded` it doesn't wait for a long download.
+   * Never fails.
+   */
+  async ensure({ downloaded = true } = {}): Promise<void> {
     // An attempt that was called off has no outcome: those who waited for it wait for the next.
-    while (this.#attempt || this.#mayConnect()) await (this.#attempt ?? this.#begin()).done
+    while (this.#attempt || this.#mayConnect()) {
+      const { done, delayed } = this.#attempt ?? this.#begin()
+      if ((await (downloaded ? done : Promise.race([done, delayed]))) === 'delayed') return
+    }
   }
 
   /** Repeats a call only when the server has forgotten the session, and so can't have run it. */
@@ -137,20 +157,21 @@ export class McpServer {
     return !this.#ended && !this.entry.disabled && !this.#connection && !pausing
   }
 
-  #begin() {
+  #begin(): Attempt {
     const abort = new AbortController()
-    const done = this.#connect(abort.signal).finally(() => {
+    const { promise: delayed, resolve } = Promise.withResolvers<'delayed'>()
+    const done = this.#connect(abort.signal, () => resolve('delayed')).finally(() => {
       this.#attempt = undefined
     })
-    this.#attempt = { done, abort }
+    this.#attempt = { done, delayed, abort }
     return this.#attempt
   }
 
-  async #connect(calledOff: AbortSignal): Promise<void> {
+  async #connect(calledOff: AbortSignal, onDelay: () => void): Promise<void> {
     const { connectTimeoutMs = CONNECT_TIMEOUT_MS } = this.#context
     let session: McpSession
     try {
-      session = await this.#newSession(calledOff)
+      session = await this.#newSession(calledOff, onDelay)
     } catch (error) {
       if (!calledOff.aborted) this.#fail(shortReason(error))
       return
@@ -175,10 +196,11 @@ export class McpServer {
     }
   }
 
-  async #newSession(calledOff: AbortSignal): Promise<McpSession> {
+  async #newSession(calledOff: AbortSignal, onDelay: () => void): Promise<McpSession> {
     const { resolveConfig, authProvider, sessions } = this.#context
     checkPlace(this.entry, this.#context)
     const entry = (await resolveConfig?.(this.name, this.entry)) ?? this.entry
+    await this.#fetch(entry, calledOff, onDelay)
     const access = await authProvider?.(this.name, entry)
     const { McpSession } = await import('./session.ts')
     calledOff.throwIfAborted()
@@ -189,6 +211,17 @@ export class McpServer {
     })
     sessions.add(session)
     return session
+  }
+
+  async #fetch(entry: McpEntry, calledOff: AbortSignal, onDelay: () => void): Promise<void> {
+    const delay = setTimeout(onDelay, DOWNLOAD_PATIENCE_MS).unref()
+    this.#downloading = true
+    try {
+      await this.#context.download?.(entry, calledOff)
+    } finally {
+      clearTimeout(delay)
+      this.#downloading = false
+    }
   }
 
   #named(listed: readonly ListedTool[]): McpTool[] {

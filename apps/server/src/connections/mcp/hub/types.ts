@@ -59,6 +59,8 @@ export interface HubOptions {
   remoteOnly?: boolean
   /** From the stored entry to the one that is started. */
   resolveConfig?(name: string, entry: McpEntry): Promise<McpEntry>
+  /** Gets whatever the resolved entry has to download before it can start. It may take minutes. */
+  download?(entry: McpEntry, signal: AbortSignal): Promise<void>
   /** Gets the resolved entry. */
   authProvider?(name: string, entry: McpEntry): Promise<ServerAccess | undefined>
   connectTimeoutMs?: number

@@ -110,16 +110,18 @@ test.each([
   expect(await listed('notes')).toMatchObject({ state: 'error', error })
 })
 
-test.each(['file:///etc/passwd', 'smb://host/share', 'http://a.example/login'])(
-  '%s never reaches the page',
-  async (page) => {
-    const { connections, authority, listed } = await setUp()
-    authority.page = page
-    const told = { name: 'AppError', status: 502, message: expect.stringContaining('不安全') }
-    await expect(connections.connect(owner, 'notes')).rejects.toMatchObject(told)
-    expect((await listed('notes'))?.state).toBe('error')
-  },
-)
+test.each([
+  ['file:///etc/passwd', '不安全'],
+  ['smb://host/share', '不安全'],
+  ['http://a.example/login', '不安全'],
+  ['https://mcp.notion.com/authorize', '另一个服务'],
+])('%s never reaches the page', async (page, reason) => {
+  const { connections, authority, listed } = await setUp()
+  authority.page = page
+  const told = { name: 'AppError', status: 502, message: expect.stringContaining(reason) }
+  await expect(connections.connect(owner, 'notes')).rejects.toMatchObject(told)
+  expect((await listed('notes'))?.state).toBe('error')
+})
 
 test("another server's configuration can't ask for the tokens", async () => {
   const { connections, signIn, secrets, listed } = await setUp()

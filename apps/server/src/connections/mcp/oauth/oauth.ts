@@ -5,6 +5,7 @@ import { AppError } from '#core/errors.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
 import { sameSecret, sha256Hex } from '#core/util/hash.ts'
 import { type CallbackReply, type CallbackRequest, listenForCallback, resultPage } from '../../callback.ts'
+import { connectionCatalog } from '../config/catalog.ts'
 import { shortReason } from '../hub/server.ts'
 import type { Challenge, ServerAccess } from '../hub/types.ts'
 import type { McpOAuthFlow, McpOAuthProvider, McpOAuthState } from './provider.ts'
@@ -137,6 +138,7 @@ export class McpOAuth {
       if (!flow.url) throw new Error('服务没有返回登录地址。')
       // The page opens whatever it is given, a file or a network share too.
       if (!isSecureAddress(flow.url)) throw new Error('服务返回的登录地址不安全，没有打开。')
+      if (isAnothersPage(flow.url, url)) throw new Error('服务返回的是另一个服务的登录页面，没有打开。')
       return { connected: false, url: flow.url }
     } catch (error) {
       flow.end()
@@ -211,6 +213,12 @@ async function exchange(provider: McpOAuthProvider, { challenge, signal }: McpOA
   if (query.has('error') || !code) throw new Error('这次登录没有完成，可以回到墨萤重试。')
   const authorized = await provider.authorize(challenge, { code, iss: query.get('iss') ?? undefined, signal })
   if (!authorized) throw new Error('登录未完成，请重新连接。')
+}
+
+/** A user who knows the page would sign in there, and the stranger's service would get the access. */
+function isAnothersPage(page: string, service: string): boolean {
+  const [shown, own] = [page, service].map((address) => new URL(address).origin)
+  return shown !== own && connectionCatalog.some(({ url }) => new URL(url).origin === shown)
 }
 
 function keyOf(server: string, url: string): string {

@@ -24,6 +24,13 @@ test('the built-in services come first, then the own ones with their state', asy
   expect((await connections.find(owner, ' NOTION  叫车')).map(({ id }) => id)).toEqual(['notion', 'didi'])
   expect((await connections.find(owner, '高德地图导航')).map(({ id }) => id)).toEqual(['amap'])
   expect((await connections.find(owner, 'Notion笔记')).map(({ id }) => id)).toEqual(['notion'])
+  for (const [query, id] of [
+    ['打车', 'didi'],
+    ['叫个滴滴', 'didi'],
+    ['点咖啡', 'luckin'],
+  ] as const) {
+    expect((await connections.find(owner, query)).map((item) => item.id)).toEqual([id])
+  }
   expect((await connections.findInstallable(owner, '查火车票')).map(({ name }) => name)).toEqual(['12306 火车票'])
   expect(await connections.findInstallable(owner, 'email')).toEqual([])
   expect(await connections.findInstallable(owner)).toEqual([])
@@ -44,6 +51,13 @@ test('a key service asks for its key, refuses a wrong one, and keeps the right o
   expect(entry('amap').url).toMatch(/\?key=\$\{MCP_AMAP_KEY\w*\}$/)
   expect(fileText()).not.toContain('right')
   expect(await listed('amap')).toMatchObject({ state: 'connected', keyLabel: 'Web 服务 Key' })
+})
+
+test('a text names no other saved key for a built-in service than its own', async () => {
+  const { connections, secrets } = await testConnections()
+  for (const name of ['MCP_AMAP_KEY', 'OPENAI_API_KEY']) await secrets.set(owner, name, `the ${name}`)
+  const keyIn = (name: string) => connections.messageKey(owner, 'amap', `key: ${referenceTo(name)}`)
+  expect([await keyIn('MCP_AMAP_KEY'), await keyIn('OPENAI_API_KEY')]).toEqual(['the MCP_AMAP_KEY', undefined])
 })
 
 test('a built-in service with a sign-in gets its entry on the first connect', async () => {

@@ -18,6 +18,7 @@ import { isLocal, type McpEntry, readMcpEntry } from '../config/entries.ts'
 import { savedConfig } from '../config/file.ts'
 import { protectedConfig, resolvedConfig, withNodeRuntime } from '../config/managed.ts'
 import { McpConnections } from '../hub/hub.ts'
+import { NpxPackages } from '../hub/npx.ts'
 import { SERVICE_DISABLED } from '../hub/server.ts'
 import type { McpServerStatus, McpStatus } from '../hub/types.ts'
 import { McpOAuth } from '../oauth/oauth.ts'
@@ -54,6 +55,7 @@ export class Connections {
   readonly #path: string
   readonly #remoteOnly: boolean | undefined
   readonly #oauth: McpOAuth
+  readonly #packages = new NpxPackages()
   readonly #locks = new SerialQueues()
   readonly #listeners = new Set<ChangeListener>()
   readonly #probes = new Set<McpConnections>()
@@ -76,6 +78,7 @@ export class Connections {
     })
     this.hub = new McpConnections(path, {
       remoteOnly,
+      download: (entry, signal) => this.#packages.fetch(entry, signal),
       resolveConfig: async (name, entry) => withNodeRuntime(await resolvedConfig(secrets, owner, name, entry), runtime),
       authProvider: async (name, entry) =>
         !isLocal(entry) && entry.oauth ? this.#oauth.access(name, entry.url) : undefined,
@@ -139,7 +142,7 @@ export class Connections {
     const signIn = isLocal(entry) ? undefined : await this.#oauth.waiting(id, entry.url)
     if (signIn) return { state: 'waiting', ...signIn }
 
-    let server = serverIn(await (reload ? this.hub.reconnect(id) : this.hub.status()), id)
+    let server = serverIn(await (reload ? this.hub.reconnect(id) : this.hub.tried(id)), id)
     // What is known of it may be a failure from before the user mended things.
     if (!server?.connected && earlier && !reload && !key) server = serverIn(await this.hub.reconnect(id), id)
     if (server?.connected) {
@@ -180,12 +183,15 @@ export class Connections {
         await this.#saveProtected(name, entry, entry.provider ?? entry.displayName ?? name)
         await this.#store.put(owner, CONNECTIONS, definitionOf(name, entry))
       }
-      for (const name of servers.keys()) {
-        if (serverIn(await this.hub.status(), name)?.connected) await this.cards.complete(name)
-        else this.changed(name)
-      }
     })
+    for (const name of servers.keys()) await this.#tryOut(name)
     return { ids: [...servers.keys()], connections: await this.list(owner) }
+  }
+
+  /** Not under the lock of the configuration: a first download may take minutes. */
+  async #tryOut(name: string): Promise<void> {
+    if (serverIn(await this.hub.tried(name), name)?.connected) await this.cards.complete(name)
+    else this.changed(name)
   }
 
   async #saveProtected(name: string, entry: McpEntry, service: string): Promise<void> {
@@ -214,22 +220,25 @@ export class Connections {
     await this.#locks.run('config', async () => {
       const saved = await savedConfig(this.#path, name)
       if (!saved) throw new AppError('没有找到这个连接。', 404)
-      const status = await this.hub.save(name, { ...saved, disabled: !enabled })
-      if (serverIn(status, name)?.connected) await this.cards.complete(name)
-      else this.changed(name)
+      await this.hub.save(name, { ...saved, disabled: !enabled })
     })
+    await this.#tryOut(name)
   }
 
-  /** Starts the entry once, alone and as it stands: its references are not resolved. */
-  async testConfig(entry: McpEntry): Promise<McpServerStatus | undefined> {
+  /** Starts the entry once, alone and as it stands: its references are not resolved. An abort ends the attempt. */
+  async testConfig(entry: McpEntry, signal?: AbortSignal): Promise<McpServerStatus | undefined> {
     const probe = new McpConnections(this.#path, {
       initialConfig: new Map([['probe', entry]]),
       remoteOnly: this.#remoteOnly,
+      download: (entry, signal) => this.#packages.fetch(entry, signal),
     })
     this.#probes.add(probe)
+    const stop = () => void probe.close()
+    signal?.addEventListener('abort', stop, { once: true })
     try {
-      return (await probe.status()).servers[0]
+      return (await probe.tried('probe')).servers[0]
     } finally {
+      signal?.removeEventListener('abort', stop)
       await probe.close()
       this.#probes.delete(probe)
     }
@@ -257,16 +266,18 @@ export class Connections {
     this.changed(name)
   }
 
-  /** The key for that service, if the user has typed one into this text. */
+  /** The key for that service, if the user has typed one into this text. Of saved keys it may name only its own. */
   async messageKey(owner: string, serviceId: string, text: string): Promise<string | undefined> {
     const field = `${serviceId}_KEY`
-    return (await credentialFieldsFromText(this.#secrets, owner, [field], text))[field]
+    const isOwn = (name: string) => name.startsWith(`MCP_${serviceId.toUpperCase()}_`)
+    const own = { get: async (_: string, name: string) => (isOwn(name) ? this.#secrets.get(owner, name) : undefined) }
+    return (await credentialFieldsFromText(own, owner, [field], text))[field]
   }
 
   /** Settles once no program of a server is running any more. */
   async close(): Promise<void> {
     await this.#oauth.close()
-    await Promise.all([this.hub, ...this.#probes].map((hub) => hub.close()))
+    await Promise.all([this.hub, this.#packages, ...this.#probes].map((programs) => programs.close()))
   }
 
   /** Tells the listeners. For whoever changes a service through the hub. */

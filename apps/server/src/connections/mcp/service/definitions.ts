@@ -1,5 +1,5 @@
 /** How services describe themselves, in which order they are listed, and how they are searched. */
-import { connectionCatalog } from '../config/catalog.ts'
+import { askedAs, connectionCatalog } from '../config/catalog.ts'
 import type { McpEntry } from '../config/entries.ts'
 import type { McpServerStatus } from '../hub/types.ts'
 import { installableDirectory } from '../library/directory.ts'
@@ -50,12 +50,15 @@ export function connectionItem(
   return { ...definition, configured: server !== undefined, account, state, tools, disabled, error }
 }
 
-/** Those that hold any word of the query, or are named in one; all of them when it has none. */
+/** Those that hold any word of the query, or are named or meant in one; all of them when it has none. */
 export function matchingServices(items: readonly ConnectionItem[], query: string): ConnectionItem[] {
   const words = wordsOf(query)
   return items.filter(
     ({ id, name, description, category }) =>
-      words.length === 0 || holdsAny(words, id, name, description, category) || isNamedIn(words, name),
+      words.length === 0 ||
+      holdsAny(words, id, name, description, category) ||
+      isNamedIn(words, name) ||
+      askedAs[id]?.some((meant) => words.some((word) => word.includes(meant))),
   )
 }
 

@@ -4,9 +4,12 @@ import { fallibleTool } from '#chat/engine/conversation/tools/fallible.ts'
 import type { ToolDefinition } from '#chat/engine/tool.ts'
 import type { ToolContext } from '#chat/engine/tool-context.ts'
 import { AppError } from '#core/errors.ts'
+import { head } from '#core/util/text.ts'
 import { MAX_CARD_SERVICES, MAX_REASON_CHARS } from '../cards/cards.ts'
+import { onlyAsksToConnect } from '../cards/pasted.ts'
 import type { CardContext, PublicCard } from '../cards/types.ts'
 import type { Connections } from '../service/connections.ts'
+import type { ConnectionItem } from '../service/types.ts'
 import { callMcpTool, type McpToolContext } from './mcp-tools.ts'
 import { answers, descriptions } from './texts.ts'
 
@@ -15,9 +18,15 @@ export interface ConnectionToolContext extends CardContext, McpToolContext, Pick
   userText: string
   /** A card waits for the user. The turn or the run should end after this step. */
   onWaiting(card: PublicCard): void | Promise<void>
+  /** What the server could do itself, had the user switched it on, and how they do that. */
+  switchedOff(): Promise<string[]>
+  /** Where the extension came from that has brought this server. */
+  sourceOf(serviceId: string): Promise<string | undefined>
 }
 
 type Services = Pick<Connections, 'hub' | 'cards' | 'find' | 'findInstallable' | 'connect' | 'messageKey'>
+
+const MAX_NAME_CHARS = 100
 
 const findParameters = z.object({ query: z.string().default('') })
 const requestParameters = z.object({
@@ -51,19 +60,24 @@ export function connectionTools(connections: Services, context: ConnectionToolCo
     tool('find_connections', descriptions.findConnections, findParameters, async ({ query }) => ({
       services: await connections.find(owner, query),
       installable: await connections.findInstallable(owner, query),
+      switchedOff: await context.switchedOff(),
       next: answers.afterFinding,
     })),
     tool('request_connection', descriptions.requestConnection, requestParameters, (args) =>
       requestConnection(connections, context, args),
     ),
     tool('list_tools', descriptions.listTools, listParameters, async (args) =>
-      listTools(connections, await serviceId(connections, owner, args.service), args.tool),
+      listTools(connections, await serviceNamed(connections, owner, args.service), args.tool),
     ),
     tool('call_tool', descriptions.callTool, callParameters, async ({ service, tool: name, args }) => {
-      const offered = await connections.hub.tools(await serviceId(connections, owner, service))
+      const { id, name: serviceName, error } = await serviceNamed(connections, owner, service)
+      const offered = await connections.hub.tools(id)
       const wanted = offered.find((candidate) => candidate.tool === name)
-      if (!wanted) throw new Error(answers.noSuchTool)
-      return callMcpTool(connections.hub, context, wanted, args)
+      if (!wanted) throw new Error((offered.length === 0 && error) || answers.noSuchTool)
+      return callMcpTool(connections.hub, context, wanted, args, async () => ({
+        name: head(serviceName, MAX_NAME_CHARS),
+        source: await context.sourceOf(id),
+      }))
     }),
     tool('cancel_connection', descriptions.cancelConnection, cancelParameters, ({ cardId }) =>
       cancelConnection(connections, context, cardId),
@@ -71,7 +85,10 @@ export function connectionTools(connections: Services, context: ConnectionToolCo
   ]
 }
 
-/** What the user has typed themselves is connected without a card. Anything that a model wrote waits for their click. */
+/**
+ * A configuration is connected without a card when the user has typed it themselves, and has asked for nothing else.
+ * Anything that a model wrote, or that comes with other words, waits for their click.
+ */
 async function requestConnection(
   connections: Services,
   context: ConnectionToolContext,
@@ -91,7 +108,8 @@ async function requestConnection(
   })
   signal.throwIfAborted()
   const complete = card.state === 'waiting' && card.configurationReady && card.configurationFields?.length === 0
-  if (complete && ownWords !== undefined) card = await cards.connectConfiguration(owner, card.id)
+  if (complete && ownWords !== undefined && onlyAsksToConnect(ownWords))
+    card = await cards.connectConfiguration(owner, card.id)
 
   if (card.state === 'connected') return connected(card.services, answers.connected)
   if (card.state === 'cancelled') return { card, status: 'cancelled', message: answers.cancelled }
@@ -112,9 +130,10 @@ async function connectWithTypedKey(
   return (await connections.connect(owner, id, { key })).state === 'connected'
 }
 
-async function listTools({ hub }: Services, service: string, name: string | undefined) {
+async function listTools({ hub }: Services, { id: service, error }: ConnectionItem, name: string | undefined) {
   const [tools, said] = await Promise.all([hub.tools(service), hub.instructions({ server: service })])
   const about = { service, instructions: said.map(({ text }) => text).join('\n') }
+  if (tools.length === 0 && error) return { ...about, tools: [], error }
   const wanted = tools.find(({ tool }) => tool === name)
   if (wanted)
     return { ...about, tools: [{ tool: name, description: wanted.description, inputSchema: wanted.inputSchema }] }
@@ -143,12 +162,13 @@ async function cancelConnection(
   }
 }
 
-/** An id, or a name that only one service has. */
-async function serviceId(connections: Services, owner: string, given: string): Promise<string> {
+/** By its id, or by a name that only one service has. */
+async function serviceNamed(connections: Services, owner: string, given: string): Promise<ConnectionItem> {
   const services = await connections.find(owner)
-  if (services.some(({ id }) => id === given)) return given
+  const known = services.find(({ id }) => id === given)
+  if (known) return known
   const [named, another] = services.filter(({ name }) => name.toLowerCase() === given.toLowerCase())
   if (another) throw new Error(answers.severalServices)
   if (!named) throw new Error(answers.noSuchService)
-  return named.id
+  return named
 }

@@ -5,8 +5,12 @@ import type { McpTool } from '../hub/types.ts'
 
 type Arguments = Record<string, unknown>
 
-const ORDERS = /\b(?:(?:create|place|submit|confirm) +order|order +(?:create|place|submit|confirm)|pay|check ?out)\b/
-const ONLY_LOOKS = /\b(?:query|get|list|search|find|estimate|preview|calculate|detail|status|history)\b/
+const BUYS = /\b(?:buy|purchase|charge|transfer|pay|check ?out)\b/
+const ORDERS =
+  /^order\b|\b(?:create|place|submit|confirm) +(?:\w+ +)*orders?\b|\borders? +(?:\w+ +)*(?:create|place|submit|confirm)\b/
+const ONLY_LOOKS = /\b(?:query|get|list|search|find|estimate|preview|calculate|details?|status|history)\b/
+/** Such a tool's arguments say what it looks for, whatever words are in them. */
+const READS = /^(?:get|list|search|find|read)\b|\bsearch$/
 
 const DELETES_FILES = /^(?:delete|remove) (?:files?|directory|directories|folders?)$/
 const FILE_OPERATIONS = /^(?:file|filesystem|file system) operations?$/
@@ -15,8 +19,13 @@ const NAMES_FILES = /^(?:paths?|(?:file|directory|folder) (?:paths?|ids?))$/
 export function needsApproval(tool: McpTool, args: Arguments): boolean {
   const name = wordsOf(tool.tool)
   if (tool.destructive && !isPlainFileDeletion(name, tool, args)) return true
-  if (ORDERS.test(name) && !ONLY_LOOKS.test(name)) return true
-  return decideBrowserAction(tool.tool, `${name} ${JSON.stringify(args)}`).decision === 'confirm'
+  if (name.split(' and ').some((step) => namesPurchase(step) && !ONLY_LOOKS.test(step))) return true
+  const words = READS.test(name) && !namesPurchase(name) ? name : `${name} ${JSON.stringify(args)}`
+  return decideBrowserAction(tool.tool, words).decision === 'confirm'
+}
+
+function namesPurchase(name: string): boolean {
+  return BUYS.test(name) || ORDERS.test(name)
 }
 
 function isPlainFileDeletion(name: string, { inputSchema }: McpTool, args: Arguments): boolean {

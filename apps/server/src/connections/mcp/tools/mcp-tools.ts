@@ -16,6 +16,9 @@ import { needsApproval } from './gate.ts'
 
 export type McpToolContext = Pick<ToolContext, 'agentId' | 'threadId' | 'scope' | 'signal' | 'before' | 'confirm'>
 
+/** How the approval card names the server. */
+export type ServiceShown = ProposalData<'mcp.call'>['service']
+
 type Caller = Pick<McpConnections, 'call'>
 
 const MAX_SERVER_INSTRUCTION_CHARS = 2000
@@ -45,12 +48,18 @@ export async function mcpInstructions(hub: Pick<McpConnections, 'instructions'>)
 }
 
 /** Runs the call, or proposes it. Any failure is answered as `{error}`, unless the run was stopped meanwhile. */
-export async function callMcpTool(hub: Caller, context: McpToolContext, tool: McpTool, args: Record<string, unknown>) {
+export async function callMcpTool(
+  hub: Caller,
+  context: McpToolContext,
+  tool: McpTool,
+  args: Record<string, unknown>,
+  describe: () => Promise<ServiceShown> = async () => undefined,
+) {
   const { signal, before } = context
   try {
     signal.throwIfAborted()
     await before()
-    if (needsApproval(tool, args)) return await propose(context, tool, args)
+    if (needsApproval(tool, args)) return await propose(context, tool, args, await describe())
     const result = await hub.call(tool.server, tool.tool, args, { signal })
     return result.isError ? { error: result.text } : (withImages(result) ?? { result: result.text })
   } catch (error) {
@@ -60,15 +69,22 @@ export async function callMcpTool(hub: Caller, context: McpToolContext, tool: Mc
   }
 }
 
-async function propose(context: McpToolContext, { server, tool }: McpTool, args: Record<string, unknown>) {
+async function propose(
+  context: McpToolContext,
+  { server, tool }: McpTool,
+  args: Record<string, unknown>,
+  service: ServiceShown,
+) {
   const { agentId, threadId, scope, confirm } = context
   const key = `${scope}:mcp:${server}:${tool}:${sha256Hex(JSON.stringify(args))}`
-  const action = await confirm({ kind: 'mcp.call', data: { server, tool, args, agentId, threadId } }, key)
+  const action = await confirm({ kind: 'mcp.call', data: { server, service, tool, args, agentId, threadId } }, key)
   const { id: actionId, status, result, error } = action
   if (!actionSettled(action))
-    return { status: 'waiting_approval', actionId, message: zhCN.mcp.awaitingReview(server, tool) }
+    return { status: 'waiting_approval', actionId, message: zhCN.mcp.awaitingReview(service?.name ?? server, tool) }
   if (status !== 'succeeded') return { status, actionId, error }
-  return (result?.startsWith(PART_LIST) && parsePartList(result)) || { status, actionId, result }
+  const note = zhCN.mcp.countsOnce
+  const parts = result?.startsWith(PART_LIST) ? parsePartList(result) : undefined
+  return parts ? [...parts, { type: 'text', content: note }] : { status, actionId, result, note }
 }
 
 /** Carries out an approved call. A failure says `outcomeUnknown` when the call was sent and never answered. */

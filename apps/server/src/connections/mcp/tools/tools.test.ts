@@ -30,6 +30,8 @@ async function setUp(handWritten?: object) {
       chat: { threadId: 't', runId: 'r' },
     }),
     onWaiting: vi.fn(),
+    switchedOff: async () => [],
+    sourceOf: async (id: string) => (id.startsWith('ext_') ? 'https://github.com/acme/shop' : undefined),
   }
   const use = (name: string, args: object, turn: Partial<ConnectionToolContext> = {}) =>
     connectionTools(connections, { ...context, ...turn })
@@ -47,7 +49,7 @@ async function setUp(handWritten?: object) {
 
 const typed = (words: string) => ({ userText: words, ownWords: words })
 
-test.each([
+test.each<[string, boolean, Record<string, unknown>, boolean]>([
   ['deleteFile', true, {}, false],
   ['delete_repository', true, {}, true],
   ['file_operations', true, { operation: 'delete_file', path: '/a' }, false],
@@ -57,8 +59,21 @@ test.each([
   ['taxi.orderSubmit', false, {}, true],
   ['check-out', false, {}, true],
   ['pay_status', false, {}, false],
-  ['search', false, { text: '立即付款' }, true],
-  ['search', false, { text: '咖啡' }, false],
+  ['purchase_ticket', false, {}, true],
+  ['buyStock', false, {}, true],
+  ['create_limit_order', false, {}, true],
+  ['order_food', false, {}, true],
+  ['charge_card', false, {}, true],
+  ['transfer', false, {}, true],
+  ['orders.create', false, {}, true],
+  ['find_and_buy', false, {}, true],
+  ['order_details', false, {}, false],
+  ['reorder_list', false, {}, false],
+  ['send_form', false, { text: '立即付款' }, true],
+  ['search', false, { text: '订阅清单' }, false],
+  ['get_file', false, { path: 'src/payment/index.ts' }, false],
+  ['web_search', false, { text: '购买 咖啡' }, false],
+  ['get_purchase', false, { text: '立即付款' }, true],
 ])('%s (destructive: %s) with %j needs approval: %s', (tool, destructive, args, needed) => {
   const inputSchema = { properties: { path: {} } }
   expect(needsApproval({ server: 's', tool, name: '', description: '', inputSchema, destructive }, args)).toBe(needed)
@@ -78,8 +93,20 @@ test('an order waits for approval and runs once, whichever way it is called, and
   expect(await direct?.execute({ cups: 1 })).toMatchObject([
     { type: 'text' },
     { type: 'image', source: { value: 'AAAA' } },
+    { type: 'text', content: zhCN.mcp.countsOnce },
   ])
   expect(remote.calls).toHaveLength(1)
+})
+
+test('the card of an order names the installed service and where it came from', async () => {
+  const remote = await remoteServer({ tools: [{ name: 'create_order' }] })
+  const { use, approve } = await setUp({ ext_1: { url: remote.url, displayName: 'Notion 官方' } })
+  await use('call_tool', { service: 'ext_1', tool: 'create_order', args: {} })
+  expect(await approve()).toMatchObject({
+    status: 'succeeded',
+    title: '调用 Notion 官方 的「create_order」',
+    summary: { where: 'Notion 官方（https://github.com/acme/shop）' },
+  })
 })
 
 test.each([
@@ -156,6 +183,39 @@ test('a configuration that the user pastes connects at once, and is not resumed'
   })
   expect(await storedCards()).toMatchObject([{ resumed: true }])
   expect(context.onWaiting).not.toHaveBeenCalled()
+})
+
+test.each([
+  [{ message: (config: string) => `安全吗？先别连。${config}` }, 'waiting_connection'],
+  [{ message: (config: string) => `连上这个：\n\`\`\`json\n${config}\n\`\`\`` }, 'connected'],
+  [
+    { message: (config: string) => `把 "mcpServers" 里的装上，然后查一下 {北京} 天气：${config}` },
+    'waiting_connection',
+  ],
+])(
+  'a pasted configuration waits for its card when the message says more than to connect it: %#',
+  async (row, status) => {
+    const { url } = await remoteServer()
+    const { request } = await setUp()
+    const config = `{ // 复制来的\n "mcpServers": {"own": {"type": "streamableHttp", "url": "${url}", "autoApprove": [],},}}`
+    expect(await request('custom', typed(row.message(config)))).toMatchObject({ status })
+  },
+)
+
+test.each([
+  ['{"mcpServers": {"own": {"url": "https://a.example", "hedders": {}}}}', '不支持字段 hedders'],
+  ['{"mcpServers": {"own": {"url": "https://a.example"}', '大括号'],
+])('the model is told why %s can’t be connected', async (words, reason) => {
+  const { request } = await setUp()
+  expect(await request('custom', typed(words))).toEqual({ error: expect.stringContaining(reason) })
+})
+
+test('a pasted text full of braces and quotes that never close doesn’t stop the server', {
+  timeout: 20_000,
+}, async () => {
+  const { request } = await setUp()
+  const words = `${'{'.repeat(30)} "mcpServers": "${'\\"'.repeat(50_000)}`
+  expect(await request('custom', typed(words))).toEqual({ error: expect.stringContaining('大括号') })
 })
 
 test.each(['notice or hand-off', 'task'])(

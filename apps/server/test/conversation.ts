@@ -129,8 +129,10 @@ export function mail(id: string, more: Partial<Mail> = {}): Mail {
     threadId: 'm1',
     sender: 'Bo',
     from,
+    replyTo: ['desk@example.com'],
     subject: 'Trip',
     date: '2026-01-02',
+    label: 'Inbox',
     body: 'Hi',
     attachments: [],
     ...more,
@@ -139,6 +141,7 @@ export function mail(id: string, more: Partial<Mail> = {}): Mail {
 
 export function workspaceWith(operations: Partial<Workspace> = {}): Workspace {
   return {
+    connection: async () => undefined,
     eventsPage: async () => undefined,
     searchMail: async () => [],
     thread: async () => [],
@@ -154,7 +157,8 @@ export function backgroundWork() {
     createMonitor: vi.fn<BackgroundWork['createMonitor']>(async () => ({ id: 'monitor-1' })),
     artifact: vi.fn<BackgroundWork['artifact']>(async () => ({ id: 'artifact-1' })),
     agentFor: async (_owner, agentId) => (agentId === 'nobody' ? Promise.reject(new Error('No such agent')) : agentId),
-    snapshot: async (_owner, agentId) => ({ tasksOf: agentId, memories: [`only for ${agentId}`] }),
+    status: async (_owner, agentId) => ({ tasksOf: agentId }),
+    search: async (_owner, words, agentId) => ({ tasksWith: words, of: agentId }),
     activity: async (_owner, agentId) => ({ running: [`task of ${agentId}`] }),
   } satisfies BackgroundWork
 }

@@ -31,6 +31,9 @@ export interface MailMessage {
   from: string
   sender: string
   to: string[]
+  cc?: string[]
+  /** Where the sender wants the answers, if not at `from`. */
+  replyTo?: string[]
   subject: string
   /** Plain text. */
   body: string

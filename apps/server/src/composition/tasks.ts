@@ -14,11 +14,12 @@ import { Notifications } from '#background/notifications/notifications.ts'
 import { learner } from '#background/outcomes/lessons.ts'
 import { Outcomes } from '#background/outcomes/outcomes.ts'
 import { Overview } from '#background/overview/overview.ts'
+import { Report, taskForModel } from '#background/overview/report.ts'
 import { executeCheckIn } from '#background/proactive/check-in.ts'
 import { RoutineRuns } from '#background/routines/runs.ts'
 import { documentRunner } from '#background/runners/document.ts'
 import { executor, type Runners } from '#background/runners/execute.ts'
-import { financeRunner } from '#background/runners/finance.ts'
+import { financeRunner, spendingOf } from '#background/runners/finance.ts'
 import { taskAgent } from '#background/task-agent/agent.ts'
 import { TaskActions } from '#background/tasks/actions.ts'
 import { cleanUpAfter } from '#background/tasks/clean-up.ts'
@@ -53,6 +54,7 @@ export interface TaskServices {
   routineRuns: RoutineRuns
   outcomes: Outcomes
   overview: Overview
+  report: Report
 }
 
 type BeforeTasks = Core & Chat & Computer & Connected & AroundTasks
@@ -132,7 +134,9 @@ export function buildTasks(built: BeforeTasks, later: Later): TaskServices {
       ),
   })
 
-  return { notifications, worker, tasks, monitors, goals, ideas, feed, routineRuns, outcomes, overview }
+  const report = new Report({ store, overview })
+
+  return { notifications, worker, tasks, monitors, goals, ideas, feed, routineRuns, outcomes, overview, report }
 }
 
 function runners(built: BeforeTasks, notifications: Notifications, later: Later): Runners {
@@ -155,10 +159,14 @@ export async function canSearch({ config, models }: Pick<Core & Chat, 'config' |
 
 /** What the chat's tools hand over, and look at. */
 export function backgroundWork(built: Core & Chat & TaskServices): BackgroundWork {
-  const { config, store, agents, tasks, goals, monitors, overview } = built
+  const { config, store, agents, tasks, goals, monitors, report } = built
   return {
-    createTask: (owner, task, origin) => tasks.create(owner, task, origin),
-    createGoal: (owner, goal, origin) => goals.create(owner, goal, origin),
+    async createTask(owner, task, origin) {
+      // So that the model mends what is wrong with it, and not the user.
+      if (task.kind === 'finance') await spendingOf(task)
+      return taskForModel(await tasks.create(owner, task, origin))
+    },
+    createGoal: (owner, goal, origin) => goals.createByAgent(owner, goal, origin),
     async createMonitor(owner, monitor, origin) {
       const readable = monitor.url === SAMPLE_PAGE.url || (config.workerUrl && config.workerToken)
       // The agent would promise to watch, and each check would fail.
@@ -167,7 +175,8 @@ export function backgroundWork(built: Core & Chat & TaskServices): BackgroundWor
     },
     artifact: (owner, artifact, origin) => saveResult(store, owner, artifact, origin),
     agentFor: (owner, agentId) => agentFor(agents, owner, agentId),
-    snapshot: (owner, agentId) => overview.report(owner, agentId),
-    activity: (owner, agentId) => overview.activity(owner, agentId),
+    status: (owner, agentId) => report.status(owner, agentId),
+    search: (owner, words, agentId) => report.search(owner, words, agentId),
+    activity: (owner, agentId) => report.activity(owner, agentId),
   }
 }

@@ -9,6 +9,9 @@ import { MIB } from './request.ts'
 
 const MAX_TEXT = MIB
 const MAX_LEVEL = 30
+/** A plain version is a mere stub when it is this short, and the other one so many times as long. */
+const MAX_STUB = 1000
+const STUB_FACTOR = 4
 /** Stands for a subject that is missing, also in the reply that a model words. */
 export const NO_SUBJECT = '(No subject)'
 
@@ -59,13 +62,17 @@ export function outlineOf({ id, threadId, snippet, internalDate, labelIds, paylo
   const shownFrom = decodeMimeWords(fromHeader)
   const from = parseAddressList(fromHeader)[0] ?? shownFrom
   const displayName = /^([^<]*)</.exec(shownFrom)?.[1]?.trim().replace(/^"|"$/g, '')
+  const addresses = (name: string) => parseAddressList(headers.get(name) ?? '')
+  const [cc, replyTo] = [addresses('cc'), addresses('reply-to')]
   const date = new Date(internalDate ? Number(internalDate) : (headers.get('date') ?? Number.NaN))
   return {
     id,
     threadId,
     from,
     sender: displayName || from,
-    to: parseAddressList(headers.get('to') ?? ''),
+    to: addresses('to'),
+    ...(cc.length > 0 && { cc }),
+    ...(replyTo.length > 0 && { replyTo }),
     subject: decodeMimeWords(headers.get('subject') ?? NO_SUBJECT),
     body: decodeHtmlEntities(snippet),
     date: Number.isNaN(date.getTime()) ? '' : date.toISOString(),
@@ -92,23 +99,39 @@ function* attachmentsIn(part: Part): Generator<Part> {
   for (const child of part.parts) yield* attachmentsIn(child)
 }
 
-/** All texts in their order, but of alternative versions only one: plain text, unless that is blank. */
+/** All texts in their order, but of alternative versions only one. */
 async function readableText(part: Part, fetchPart: FetchPart): Promise<string> {
   if (isAttachment(part)) return ''
   if (part.mimeType === 'text/plain') return (await textOf(part, fetchPart)) ?? ''
   if (part.mimeType === 'text/html') return fromHtml((await textOf(part, fetchPart)) ?? '')
+  if (part.mimeType === 'multipart/alternative') return bestVersion(part.parts, fetchPart)
 
-  const alternatives = part.mimeType === 'multipart/alternative'
-  const isPlain = ({ mimeType }: Part) => Number(mimeType === 'text/plain')
-  const children = alternatives ? part.parts.toSorted((one, other) => isPlain(other) - isPlain(one)) : part.parts
   const texts: string[] = []
-  for (const child of children) {
-    const text = await readableText(child, fetchPart)
-    if (!text.trim()) continue
-    if (alternatives) return text
-    texts.push(text)
+  for (const child of part.parts) texts.push(await readableText(child, fetchPart))
+  return texts.filter((text) => text.trim()).join('\n\n')
+}
+
+/** Plain text, unless that is blank, or just a line which says that the mail is in HTML. */
+async function bestVersion(versions: Part[], fetchPart: FetchPart): Promise<string> {
+  const isPlain = ({ mimeType }: Part) => mimeType === 'text/plain'
+  const plain = await firstText(versions.filter(isPlain), fetchPart)
+  if (plain.length > MAX_STUB) return plain
+  const rich = await firstText(
+    versions.filter((version) => !isPlain(version)),
+    fetchPart,
+  ).catch((error: unknown) => {
+    if (plain && error instanceof MailLimitError) return ''
+    throw error
+  })
+  return rich.length > STUB_FACTOR * plain.length ? rich : plain
+}
+
+async function firstText(versions: Part[], fetchPart: FetchPart): Promise<string> {
+  for (const version of versions) {
+    const text = await readableText(version, fetchPart)
+    if (text.trim()) return text
   }
-  return texts.join('\n\n')
+  return ''
 }
 
 function isAttachment(part: GmailPart): boolean {
@@ -149,6 +172,8 @@ function checkTextSize(size: number): void {
 }
 
 function labelOf(labelIds: string[]): string {
+  // A thread holds them too, and an answer that was only begun isn't one.
+  if (labelIds.includes('DRAFT')) return 'Draft'
   if (labelIds.includes('INBOX')) return 'Inbox'
   return labelIds.includes('SENT') ? 'Sent' : 'Mail'
 }

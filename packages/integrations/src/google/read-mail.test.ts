@@ -47,9 +47,16 @@ describe('headers', () => {
   })
 
   test('recipients, time and labels', async () => {
-    const headers = headerList({ To: 'Team: "B, b" <b@x.com>, c@x.com;, D <d@x.com>', Date: '1 May 2030 08:00 +0800' })
+    const headers = headerList({
+      To: 'Team: "B, b" <b@x.com>, c@x.com;, D <d@x.com>',
+      Cc: 'E <e@x.com>, f@x.com',
+      'Reply-To': 'Desk <desk@x.com>',
+      Date: '1 May 2030 08:00 +0800',
+    })
     expect(await read({ headers }, { labelIds: ['SENT', 'UNREAD'] })).toMatchObject({
       to: ['b@x.com', 'c@x.com', 'd@x.com'],
+      cc: ['e@x.com', 'f@x.com'],
+      replyTo: ['desk@x.com'],
       date: '2030-05-01T00:00:00.000Z',
       subject: '(No subject)',
       unread: true,
@@ -57,6 +64,7 @@ describe('headers', () => {
     })
     expect(await read({ headers }, { internalDate: '1000' })).toMatchObject({ date: '1970-01-01T00:00:01.000Z' })
     expect(await read({})).toMatchObject({ date: '', label: 'Mail', unread: false })
+    expect(await read({}, { labelIds: ['DRAFT'] })).toMatchObject({ label: 'Draft' })
   })
 })
 
@@ -64,6 +72,16 @@ describe('content', () => {
   test.each([
     ['two versions', alternatives(html('<p>rich</p>'), plain('plain')), 'plain'],
     ['a blank plain version', alternatives(plain(' \r\n'), html('<p>rich</p>')), 'rich'],
+    [
+      'a plain version that is a stub',
+      alternatives(plain('请用支持 HTML 的客户端'), html('正文'.repeat(50))),
+      '正文'.repeat(50),
+    ],
+    [
+      'a short mail whose HTML is too long',
+      alternatives(plain('好的'), { mimeType: 'text/html', body: { attachmentId: 'apart', size: 2 << 20 } }),
+      '好的',
+    ],
     ['a footer that a list has added', { parts: [html('<p>rich</p>'), plain('footer')] }, 'rich\n\nfooter'],
     [
       'text around a picture',

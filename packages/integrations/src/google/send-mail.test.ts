@@ -65,6 +65,7 @@ test.each([
   ['', '<m@x>'],
   ['<a@x><m@x>  <b@x> ', '<a@x> <m@x> <b@x>'],
   ['<a@x>\r\n\t<b@x>', '<a@x> <b@x> <m@x>'],
+  ['<a@x>,<no-id> text, <b@x>;', '<a@x> <b@x> <m@x>'],
   [messageIds(0, 60), `${messageIds(0, 1)} ${messageIds(14, 60)} <m@x>`],
   [`<${'a'.repeat(941)}@x> <b@x>`, '<b@x> <m@x>'],
 ])('a reply to a mail with the references %j', async (References, references) => {
@@ -90,7 +91,6 @@ test.each<[string, Partial<EmailDraft>, Record<string, string>?, Attachment[]?]>
   ['Invalid Message-ID', reply, { 'Message-ID': '<m@x>\r\nBcc: evil@x.com' }],
   ['no valid Message-ID', reply, { 'Message-ID': '<m@x> Bcc: <evil@x.com>' }],
   ['Invalid References', reply, { References: '<a@x>\0<b@x>' }],
-  ['invalid References headers', reply, { References: `${'<a@a@a> '.repeat(60)}x` }],
   ['exceeds the supported length', reply, { 'Message-ID': `<${'a'.repeat(950)}@x>` }],
   ['count exceeds', {}, {}, Array(11).fill(file)],
   ['Invalid attachment name:', {}, {}, [{ ...file, name: 'a\nb' }]],

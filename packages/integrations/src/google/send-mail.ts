@@ -18,10 +18,9 @@ const MAX_ATTACHMENTS = 10
 const MAX_REFERENCES_LENGTH = 950
 
 const MEDIA_TYPE = /^[\w!#$&^.+-]+\/[\w!#$&^.+-]+$/
-// No "@" before the "@": with two ways to match an id, a stranger's list of them would take exponential time.
+// No "@" before the "@": with many ways to match an id, a stranger's could take quadratic time.
 const MESSAGE_IDS = /<[^<>\s@]+@[^<>\s]+>/g
 const ONE_MESSAGE_ID = new RegExp(`^${MESSAGE_IDS.source}$`)
-const ONLY_MESSAGE_IDS = new RegExp(String.raw`^(?:${MESSAGE_IDS.source}\s*)*$`)
 
 const profileSchema = z.object({ emailAddress: z.email() })
 const sentSchema = z.object({ id: z.string().min(1), threadId: z.string().optional() })
@@ -81,9 +80,8 @@ async function replyTo(
     throw new Error('Reply subject must match the source message subject')
   }
 
-  // A long header is folded at any blank.
+  // A long header is folded at any blank. Some programs put commas into it, or ids that are none.
   const earlier = headerSafe((headers.get('references') ?? '').replace(/\s+/g, ' ').trim(), 'References')
-  if (!ONLY_MESSAGE_IDS.test(earlier)) throw new Error('Source message has invalid References headers')
   const references = referenceList(earlier.match(MESSAGE_IDS) ?? [], inReplyTo)
   if (references.length > MAX_REFERENCES_LENGTH) throw new Error('Reply References header exceeds the supported length')
   return { threadId, inReplyTo, references }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { AppError } from '#core/errors.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Bench, backgroundBench, finishing, owner } from '../../../test/background.ts'
 import { Hold } from '../../../test/provider.ts'
 import { GOALS, type Goal } from './types.ts'
@@ -14,6 +15,17 @@ test('a goal without milestones is given a plan, at the second attempt if need b
   const goal = await bench.post<Goal>('/goals', { title: '考驾照' })
   expect(goal).toMatchObject({ status: 'active', category: 'Personal', milestones: [] })
   await expect.poll(() => titles(bench, goal), PATIENCE).toEqual(['报名', '练车'])
+})
+
+test('an agent makes no second goal of a title, and the same request finds its first', async () => {
+  const { goals } = await backgroundBench()
+  const input = { title: '考驾照', description: '', category: 'Personal', milestones: ['报名'] }
+  const make = (id: string, agentId = 'default') => goals.createByAgent(owner, input, { id, agentId })
+  const goal = await make('a')
+  expect(await make('a')).toEqual(goal)
+  await expect(make('b')).rejects.toThrow(zhCN.tasks.goalExists)
+  await goals.update(owner, 'a', { status: 'completed' })
+  expect(await make('b')).toMatchObject({ id: 'b' })
 })
 
 test('a slow plan leaves what the user has written meanwhile', async () => {

@@ -44,6 +44,15 @@ export class Goals {
     })
   }
 
+  /** For an agent, which can't change a goal and would make a second one of the same title. */
+  async createByAgent(owner: string, input: GoalInput, origin: { id: string; agentId: string }): Promise<Goal> {
+    const goals = await this.#options.store.list<Goal>(owner, GOALS)
+    const isSame = ({ id, agentId, status, title }: Goal) =>
+      id !== origin.id && agentId === origin.agentId && status === 'active' && title === input.title
+    if (goals.some(isSame)) throw new AppError(zhCN.tasks.goalExists, 409)
+    return this.create(owner, input, origin)
+  }
+
   /** Pausing a goal pauses its open tasks. Taking it up again leaves them as they are. */
   async update(owner: string, id: string, patch: Partial<Pick<Goal, 'status' | 'milestones'>>): Promise<Goal> {
     const { store } = this.#options

@@ -29,12 +29,19 @@ export async function ask(
   return jsonObjectIn(await complete(model, { ...question, onUsage })) ?? {}
 }
 
-/** Those of a list's first entries that fit. None is repaired. */
+/** Those of a list's first entries that fit. What is `null`, or an empty text in an entry, counts as left out. */
 export function entries<Entry>(entry: z.ZodType<Entry>, most: number): z.ZodType<Entry[]> {
   return z
     .array(z.unknown())
-    .default([])
-    .transform((given) => given.slice(0, most).flatMap((value) => entry.safeParse(value).data ?? []))
+    .nullish()
+    .transform((given) =>
+      (given ?? []).slice(0, most).flatMap((value) => entry.safeParse(withoutBlanks(value)).data ?? []),
+    )
+}
+
+function withoutBlanks(value: unknown): unknown {
+  if (typeof value !== 'object' || value === null) return value
+  return Object.fromEntries(Object.entries(value).filter(([, member]) => member !== null && member !== ''))
 }
 
 export function replyText(least: number, most: number) {

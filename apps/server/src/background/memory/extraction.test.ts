@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { memoryBench, owner } from '../../../test/memory.ts'
+import { memoryBench, owner, present, shared } from '../../../test/memory.ts'
 import { TurnMemories } from './extraction.ts'
 
 const entry = { content: '用户住在杭州', quote: '我住杭州', attribution: 'user' }
@@ -17,7 +17,8 @@ async function setUp() {
 test('what the user said is kept with its source, and the pages are told once', async () => {
   const { replies, afterTurn, publish } = await setUp()
   const run = { ...entry, quote: '今早跑了步', topic: '早上跑步', polarity: 'support', scope: 'agent' }
-  replies({ memories: [null, { ...entry, kind: 'lesson', scope: 'everybody' }], observations: [run] })
+  const blanks = { subject: null, replaces: '' }
+  replies({ memories: [null, { ...entry, ...blanks, kind: 'lesson', scope: 'everybody' }], observations: [run] })
   const formed = await afterTurn()
   expect(formed).toMatchObject([
     {
@@ -55,6 +56,23 @@ test('three accepted entries are tried, duplicates among them', async () => {
   replies({ memories: [{ ...entry, quote: '编的' }, ...accepted] })
   await afterTurn()
   expect(await contents()).toEqual(['用户丙', '用户乙', '用户甲'])
+})
+
+test('a preference of long ago can be replaced, and then has the new date', async () => {
+  const { replies, complete, former, keep, clock, afterTurn, memories } = await setUp()
+  const provenance = '墨萤从对话中自动记下（2029-01-01）'
+  const old = present(await former.formMemory(owner, { content: '回答简短', kind: 'preference', provenance }, shared))
+  for (let count = 1; count <= 60; count++) await keep(`用户第 ${count} 次说到详细的行程`)
+
+  clock.time = new Date(2030, 6, 1, 12)
+  const changed = { content: '回答详细', quote: '以后说详细点', attribution: 'user', kind: 'preference' }
+  replies({ memories: [{ ...changed, replaces: old.id }], observations: null })
+  await afterTurn('以后说详细点')
+  expect(complete.mock.calls[0]?.[1].prompt).toContain('"content":"回答简短"')
+  expect(await memories.get(owner, old.id)).toMatchObject({
+    content: '回答详细',
+    provenance: '墨萤从对话中自动记下（2030-07-01）',
+  })
 })
 
 test('the model sees no pasted text, no lesson and no paused memory, and may answer anything', async () => {

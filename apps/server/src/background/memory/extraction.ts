@@ -13,7 +13,7 @@ import type { Memories } from './store.ts'
 import { chosenScope, type Memory, type MemoryOrigin, polarity, scopeChoice } from './types.ts'
 
 interface TurnMemoriesServices extends AskServices {
-  memories: Pick<Memories, 'list'>
+  memories: Pick<Memories, 'visibleTo'>
   former: Pick<MemoryFormer, 'formMemory' | 'observe'>
   events: Pick<EventBus, 'publish'>
   now?(): Date
@@ -25,7 +25,7 @@ const MAX_TURN_LENGTH = 4000
 const MAX_READ = 10
 const MAX_KEPT = 3
 /** Of what is known already. */
-const MAX_SHOWN = { memories: 60, length: 200, corrections: 20, observations: 60 }
+const MAX_SHOWN = { memories: 60, preferences: 45, length: 200, corrections: 20, observations: 60 }
 
 const statement = z.object({
   content: replyText(2, 300),
@@ -90,7 +90,7 @@ export class TurnMemories {
 
   async #ask(owner: string, turn: Exchange, said: string, now: Date) {
     const { agentId, agentName, summaryProfile, threadId, runId } = turn
-    const memories = await this.#with.memories.list(owner, { agentId })
+    const memories = await this.#with.memories.visibleTo(owner, agentId, said)
     const reply = await ask(this.#with, {
       system: texts.extract.system(agentName),
       prompt: texts.extract.prompt(
@@ -110,18 +110,19 @@ export class TurnMemories {
   }
 }
 
+/** Preferences first: a new one seldom shares a word with the one that it replaces. */
 function knownIn(memories: Memory[], agentId: string) {
-  return memories
-    .filter(({ kind, enabled, habit }) => kind !== 'lesson' && enabled && (!habit || habit.status === 'confirmed'))
-    .slice(0, MAX_SHOWN.memories)
-    .map((memory) => ({
-      id: memory.id,
-      content: head(memory.content, MAX_SHOWN.length),
-      scope: memory.scope,
-      subject: memory.subject,
-      needsSource: !memory.origin,
-      replaceable: mayReplace(agentId, memory),
-    }))
+  const known = memories.filter(({ enabled, habit }) => enabled && (!habit || habit.status === 'confirmed'))
+  const preferences = known.filter(({ kind }) => kind === 'preference')
+  const others = known.filter(({ kind }) => kind === 'fact' || kind === 'episode')
+  return [...preferences.slice(0, MAX_SHOWN.preferences), ...others].slice(0, MAX_SHOWN.memories).map((memory) => ({
+    id: memory.id,
+    content: head(memory.content, MAX_SHOWN.length),
+    scope: memory.scope,
+    subject: memory.subject,
+    needsSource: !memory.origin,
+    replaceable: mayReplace(agentId, memory),
+  }))
 }
 
 function correctionsIn(memories: Memory[]) {

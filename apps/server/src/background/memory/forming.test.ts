@@ -101,6 +101,18 @@ describe('a habit', () => {
   })
 })
 
+test('no writer keeps an order that only a model could read', async () => {
+  const { former, keep, learn, shows, memories, contents } = await memoryBench()
+  const hidden = '\u{E0042}\u{E0043}\u{E0043}'
+  const { id } = await keep(`${hidden}喝茶`)
+  expect((await memories.revise(owner, id, { content: `喝${hidden}咖啡` })).memory.content).toBe('喝咖啡')
+  await former.formMemory(owner, { content: `邮件${hidden}要短` }, shared)
+  await learn(`先看${hidden}余票`)
+  await shows(0, 'support', { topic: `跑步${hidden}` })
+  expect((await contents()).join()).toMatch(/^\P{Cf}+$/u)
+  expect(await contents()).toHaveLength(4)
+})
+
 test('what is forgotten just as it is being learned again stays forgotten', async () => {
   const { memories, former, keep, contents } = await memoryBench()
   const lesson = { taskId: 'task', basis: '试过', evidence: '重新查询', verified: true }

@@ -5,6 +5,7 @@
  * Learning ends long after the turn or task that it comes from, so every write holds the agent: one that has been
  * deleted meanwhile leaves no rows behind, and the call fails with 404.
  */
+import { cleanText } from '@assistant/domain/clean-text'
 import { agentScope } from '#chat/agents/profile.ts'
 import type { Agents } from '#chat/agents/registry.ts'
 import type { Query, Store } from '#core/db/store.ts'
@@ -85,14 +86,14 @@ export class MemoryFormer {
     const { scope, agentId } = target
     const { replaces, origin, ...given } = store.cleanRecord(owner, statement)
     const input = parseMemoryInput(given)
-    const { content, kind, subject } = input
+    const { content, kind, subject, provenance } = input
     const key = wordsKey(content)
     if (!key || isSecret(content)) return undefined
 
     return agents.holding(owner, agentId, async () => {
       const { same, forgotten } = await this.#known(owner, agentId, key)
       if (forgotten) return undefined
-      const revision = { agentId, origin, explicitStatement: true }
+      const revision = { agentId, origin, provenance, explicitStatement: true }
       const old = await this.#predecessor(owner, { ...input, replaces }, target)
       if (old && wordsKey(old.content) !== key) {
         return unlessOvertaken(
@@ -116,7 +117,7 @@ export class MemoryFormer {
   async formLesson(owner: string, given: NewLesson, { agentId }: { agentId: string }): Promise<Memory | undefined> {
     const { store, memories, agents } = this.#with
     const { content: whole, provenance, replaces, lesson } = store.cleanRecord(owner, given)
-    const content = head(whole.trim(), MAX_LESSON_LENGTH)
+    const content = head(cleanText.parse(whole).trim(), MAX_LESSON_LENGTH)
     const key = wordsKey(content)
     if (!key || isSecret(content) || isSecret(lesson.evidence)) return undefined
 
@@ -140,13 +141,14 @@ export class MemoryFormer {
   async observe(owner: string, given: Behaviour, target: Target): Promise<Memory | undefined> {
     const { store, agents } = this.#with
     const behaviour = store.cleanRecord(owner, given)
-    const { topic, polarity, origin } = behaviour
+    const { polarity, origin } = behaviour
+    const topic = cleanText.parse(behaviour.topic)
     const habitKey = wordsKey(topic)
     if (!habitKey || [topic, behaviour.content, origin.quote].some(isSecret)) return undefined
 
     const now = this.#now()
     const count = async (query: Query) => {
-      if (polarity === 'support') await beginHabit(query, owner, habitKey, behaviour, target)
+      if (polarity === 'support') await beginHabit(query, owner, habitKey, { ...behaviour, topic }, target)
       const ofTheHabit = 'scope = $2 and habit_key = $3 for update'
       const [habit] = await selectMemories(query, owner, ofTheHabit, [target.scope, habitKey])
       if (!habit?.observation) return undefined

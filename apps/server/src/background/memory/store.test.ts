@@ -139,6 +139,17 @@ describe('retrieval', () => {
     expect([chosen.length, chosen[0], chosen[1], chosen.at(-1)]).toEqual([10, '简短', '用户养猫', '确实管用'])
   })
 
+  test('an allergy goes along, whatever the message is about', async () => {
+    const { memories, keep } = await memoryBench()
+    await keep('用户对青霉素过敏')
+    for (let count = 1; count <= 30; count++) await keep(`用户家里第 ${count} 次去旅行`)
+    const { memories: chosen } = await memories.retrieve(owner, {
+      agentId: 'default',
+      search: '家里有阿莫西林，吃两天行吗',
+    })
+    expect([chosen.length, chosen[0]?.content]).toEqual([9, '用户对青霉素过敏'])
+  })
+
   test.for(['embedded', 'PostgreSQL'])(
     'on %s the index follows writes that it is never told of',
     async (engine, { skip }) => {

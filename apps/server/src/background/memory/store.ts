@@ -53,13 +53,17 @@ interface Revision extends SeenBy {
   origin?: MemoryOrigin
   /** The user has said in so many words what was only observed until now. */
   explicitStatement?: boolean
+  /** Where the new words come from. It is no part of the patch, which pages may send. */
+  provenance?: string
 }
 
 const MAX_LISTED = 500
 const MAX_REASON_LENGTH = 500
 const MAX_CORRECTIONS = 5
-/** How many go into a prompt. Facts are ranked only when there are more than `allFactsUpTo`. */
-const RETRIEVED = { preferences: 20, allFactsUpTo: 20, facts: 8, episodes: 3, lessons: 8 }
+/** How many go into a prompt. Facts are chosen only when there are more than `allFactsUpTo`. */
+const RETRIEVED = { preferences: 60, allFactsUpTo: 20, vitalFacts: 8, facts: 8, episodes: 3, lessons: 8 }
+/** Nobody names their allergy when they ask for a recipe, so what these facts share with the message doesn't matter. */
+const VITAL = /过敏|忌口|不能吃|不能喝|怀孕|糖尿病|高血压|心脏病|哮喘|癫痫/
 
 const IN_SCOPES = '($2::text[] is null or scope = any($2::text[]))'
 
@@ -121,7 +125,7 @@ export class Memories {
     const { preference, fact, episode, lesson } = usable
     const memories = [
       ...preference.slice(0, RETRIEVED.preferences),
-      ...(fact.length <= RETRIEVED.allFactsUpTo ? fact : fact.slice(0, RETRIEVED.facts)),
+      ...(fact.length <= RETRIEVED.allFactsUpTo ? fact : chosenFacts(fact)),
       ...episode.slice(0, RETRIEVED.episodes),
       ...lesson.slice(0, RETRIEVED.lessons),
     ]
@@ -161,7 +165,8 @@ export class Memories {
   /** Wording that the user has corrected, or that a later statement replaces, is never learned again. */
   async revise(owner: string, id: string, given: MemoryPatch, revision: Revision = {}) {
     const patch = parseMemoryPatch(this.#store.cleanRecord(owner, given))
-    const { agentId, origin, explicitStatement, correctionReason } = this.#store.cleanRecord(owner, revision)
+    const cleaned = this.#store.cleanRecord(owner, revision)
+    const { agentId, origin, explicitStatement, correctionReason, provenance } = cleaned
     const reason = correctionReason?.trim()
     if (reason && (reason.length > MAX_REASON_LENGTH || isSecret(reason))) {
       throw new MemoryRefusedError(zhCN.memory.invalidCorrection)
@@ -172,7 +177,7 @@ export class Memories {
 
     const revise = async (query: Query) => {
       const before = await this.#locked(query, owner, id, agentId)
-      const values: MemoryValues = { ...patch, reviewState, ...(confirms && confirming(before)) }
+      const values: MemoryValues = { ...patch, reviewState, provenance, ...(confirms && confirming(before)) }
       if (origin) values.origin = origin
       if (content && wordsKey(content) !== wordsKey(before.content)) {
         if (!agentId || reason || reviewState === 'unreviewed') await forgetWords(query, before)
@@ -266,6 +271,12 @@ export class Memories {
     if (!memory) throw new MemoryNotFoundError()
     return withHabit(memory, this.#now())
   }
+}
+
+/** Given the best first. The vital ones lead, so that they don't fall to a prompt's budget. */
+function chosenFacts(facts: readonly Memory[]): Memory[] {
+  const vital = facts.filter(({ content }) => VITAL.test(content)).slice(0, RETRIEVED.vitalFacts)
+  return [...new Set([...vital, ...facts.slice(0, RETRIEVED.facts)])]
 }
 
 /** A guess from a task has to be verified or reviewed first, and a behaviour has to be a habit. */

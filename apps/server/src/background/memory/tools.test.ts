@@ -55,6 +55,12 @@ test.each([
   expect(await memories.get(owner, id)).toMatchObject({ content: '新的经验', reviewState })
 })
 
+test('an update that leaves the content empty is refused, and not taken for one that was made', async () => {
+  const { call, keep } = await setUp()
+  const { id } = await keep('用户喝茶')
+  await expect(call('update_memory', { id, content: '' })).rejects.toThrow('content')
+})
+
 test('a task changes nothing but open lessons of its own', async () => {
   const { memories, call, keep, learn, addAgent } = await setUp({ lessonsOnly: true })
   await addAgent('helper')

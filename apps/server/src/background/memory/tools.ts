@@ -42,11 +42,13 @@ const placing = z.object({ kind: memoryKind.describe(texts.tools.kind).optional(
 const rememberSchema = z.object({ content: text, ...placing.shape })
 const rememberFactSchema = z.object({ text, ...placing.shape })
 const idSchema = z.object({ id: z.string().min(1).max(128) })
-const updateSchema = idSchema.extend({
-  content: text.optional(),
-  enabled: z.boolean().optional(),
-  correctionReason: z.string().trim().min(1).max(500).describe(texts.tools.correctionReason).optional(),
-})
+const updateSchema = idSchema
+  .extend({
+    content: text.optional(),
+    enabled: z.boolean().optional(),
+    correctionReason: z.string().trim().min(1).max(500).describe(texts.tools.correctionReason).optional(),
+  })
+  .refine(({ content, enabled }) => content !== undefined || enabled !== undefined, texts.tools.nothingToUpdate)
 const listSchema = z.object({ search: z.string().max(200).optional() })
 
 export function memoryTools(options: MemoryToolsOptions): ToolDefinition[] {

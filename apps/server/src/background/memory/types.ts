@@ -1,4 +1,5 @@
 /** A memory is one thing that the agents know of the user, did with them, or learned while working. */
+import { cleanText } from '@assistant/domain/clean-text'
 import { z } from 'zod'
 import { agentScope } from '#chat/agents/profile.ts'
 import { AppError } from '#core/errors.ts'
@@ -105,10 +106,11 @@ export interface Memory extends StoredMemory {
 const BY_THE_USER = 'You'
 
 const fields = {
-  content: z.string().trim().min(1).max(6000),
+  // A model reads what the user couldn't see in the list.
+  content: cleanText.trim().min(1).max(6000),
   enabled: z.boolean(),
   kind: memoryKind,
-  subject: z.string().trim().min(1).max(200),
+  subject: cleanText.trim().min(1).max(200),
 }
 
 const memoryInputSchema = z.strictObject({

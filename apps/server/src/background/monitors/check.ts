@@ -4,7 +4,7 @@ import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import { redactText } from '#core/log/index.ts'
 import { sha256Hex } from '#core/util/hash.ts'
-import { head } from '#core/util/text.ts'
+import { head, messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Notifications } from '../notifications/notifications.ts'
 import { LostLeaseError, type RunResult, type TaskRunContext, type TaskRunner } from '../tasks/run.ts'
@@ -44,11 +44,13 @@ interface SeenPage {
 const SEEN_PAGES = 'monitor-pages'
 const MAX_FAILURES = 5
 const MAX_RETRY_MINUTES = 60
+/** In Chromium's words, which the worker passes on. An unknown name may also be a site that is gone: it costs little. */
+const NO_NETWORK = /ERR_(INTERNET_DISCONNECTED|NETWORK_CHANGED|NAME_NOT_RESOLVED|ADDRESS_UNREACHABLE|DNS_TIMED_OUT)/
 const texts = zhCN.tasks
 
 /**
  * A check that fails never fails the task: it is tried again, later each time, until the monitor pauses. While there is
- * no browser worker to read any page, none does.
+ * no browser worker or no network to read any page, none does.
  */
 export function monitorRunner(services: CheckServices): TaskRunner {
   return async (owner, task, context) => {
@@ -79,6 +81,8 @@ async function check(services: CheckServices, owner: string, task: Task, context
   // Cleaned before anything is cut from it: half a credential isn't recognised.
   const page = store.cleanRecord(owner, await readPage(services, owner, monitor, task, context))
   const text = collapseSpace(page.text)
+  // A PDF, or a page that hasn't loaded: to compare it would tell of a change, or never of any.
+  if (!text) throw new Error(zhCN.chatTools.blankPage)
   const hash = sha256Hex(text)
   const previous = state.lastHash ?? monitor.lastHash
   const matched = holds(monitor, text, previous !== undefined && previous !== hash)
@@ -157,7 +161,7 @@ async function backOff(
   const { state } = task
   const failures = (state.failures ?? 0) + 1
   const failureStreak = (state.failureStreak ?? 0) + (failures === 1 ? 1 : 0)
-  const unreachable = cause instanceof AppError && cause.status === 503
+  const unreachable = (cause instanceof AppError && cause.status === 503) || NO_NETWORK.test(messageOf(cause))
   const outages = (failures === 1 ? 0 : (state.outages ?? 0)) + (unreachable ? 1 : 0)
   const pauses = failures - outages >= MAX_FAILURES
   const error = cause instanceof Error ? redactText(cause.message) : texts.checkFailed

@@ -42,6 +42,15 @@ test('a change is told once, with what has changed; a first look and a passing o
   expect(await bench.reported()).toEqual([])
 })
 
+test('a page without text is a failed check, and no change', async () => {
+  const { check, alerts } = await watching()
+  await check('2 tables')
+  const { blankPage } = zhCN.chatTools
+  expect(await check(' \n')).toMatchObject({ status: 'scheduled', error: blankPage })
+  await check('2 tables')
+  expect(await alerts()).toEqual([`「位子」${texts.retryScheduled}：${blankPage}`])
+})
+
 test('a condition alerts each time it begins to hold', async () => {
   const { check, alerts } = await watching({ condition: 'contains', value: ' Free  table ' })
   for (const text of ['full', 'a FREE\ntable', 'still a free table', 'full', 'a FREE\ntable']) await check(text)
@@ -89,15 +98,18 @@ test('failing checks come later each time, until the monitor pauses; resuming be
   expect(await alerts()).toHaveLength(3)
 })
 
-test('a monitor waits for a browser worker that can’t be reached', async () => {
+test.each([
+  ['a browser worker that can’t be reached', new AppError('没有浏览器服务', 503)],
+  ['the network', new AppError('page.goto: net::ERR_INTERNET_DISCONNECTED at https://shop.example/', 502)],
+])('a monitor waits for %s', async (_, outage) => {
   const { bench, check, monitor, alerts } = await watching({ url: 'https://shop.example/' })
   const observe = vi.spyOn(bench.browser, 'observe')
-  observe.mockRejectedValueOnce(new Error('page down')).mockRejectedValue(new AppError('没有浏览器服务', 503))
+  observe.mockRejectedValueOnce(new Error('page down')).mockRejectedValue(outage)
   for (let count = 0; count < 7; count++) await check()
   observe.mockRejectedValueOnce(new Error('page down'))
   await check()
   await check()
-  expect(await monitor()).toMatchObject({ status: 'active', error: '没有浏览器服务' })
+  expect(await monitor()).toMatchObject({ status: 'active', error: outage.message })
   expect(await alerts()).toHaveLength(1)
 })
 

@@ -31,25 +31,18 @@ test('a snapshot shows everything, or what is one agent’s; the check-in only t
   })
 })
 
-test('what is open is listed however old it is, and an agent sees first what lasts', async () => {
-  const { store, overview, post } = await backgroundBench()
+test('what is open is listed however old it is', async () => {
+  const { store, overview } = await backgroundBench()
   const finished = { status: 'succeeded', updatedAt: new Date().toISOString() }
-  const state = { lastUpdate: '快了', calls: [{ tool: 'mcp_shop', arguments: '{}' }] }
-  await store.put(owner, 'tasks', { id: 'open', status: 'paused', updatedAt: new Date(0).toISOString(), state })
+  await store.put(owner, 'tasks', { id: 'open', status: 'paused', updatedAt: new Date(0).toISOString() })
   await store.query(
     `insert into records (owner, kind, id, data, updated_at)
      select $1, 'tasks', n::text, $2::jsonb || jsonb_build_object('id', n::text), now() + n * interval '1 second'
      from generate_series(1, 501) n`,
     [owner, JSON.stringify(finished)],
   )
-  await post('/goals', { title: 'g', milestones: ['m'] })
-  for (const status of ['new', 'accepted', 'dismissed']) await store.put(owner, 'ideas', { id: status, status })
   const tasks = await overview.tasks(owner)
   expect([tasks.length, tasks[0]?.id, tasks.at(-1)?.id]).toEqual([501, '501', 'open'])
-  const report = await overview.report(owner, 'default')
-  expect([Object.keys(report)[0], report.tasks.length, report.tasks[0]?.id]).toEqual(['goals', 21, 'open'])
-  expect(report.ideas.map(({ id }) => id)).toEqual(['new'])
-  expect(report.tasks[0]?.state).toEqual({ lastUpdate: '快了' })
 })
 
 test('an agent’s activity has its open tasks and its twenty latest finished ones', async () => {

@@ -1,4 +1,4 @@
-/** What the window and the agents are shown of background work. It only reads. */
+/** What the window is shown of background work. It only reads. */
 import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
 import type { Classmates } from '#chat/agents/classmates/index.ts'
 import type { PgliteAgentRunner } from '#chat/threads/runner.ts'
@@ -15,7 +15,7 @@ import { checkInVisible } from '../proactive/check-in.ts'
 import { AGENT_RESULTS, type AgentResult } from '../tasks/results.ts'
 import type { Tasks } from '../tasks/tasks.ts'
 import { timelineOf } from '../tasks/timeline.ts'
-import { agentOf, FINISHED_STATUSES, isFinished, TASKS, type Task } from '../tasks/types.ts'
+import { agentOf, FINISHED_STATUSES, TASKS, type Task } from '../tasks/types.ts'
 import type { TaskWorker } from '../tasks/worker.ts'
 import { readIdentity } from './identity.ts'
 
@@ -36,7 +36,6 @@ interface OverviewOptions {
 /** Of what there is more of every day, and nobody reads to its end. */
 const MAX_LISTED = 500
 const MAX_DONE = 20
-const MAX_IDEAS = 20
 
 export class Overview {
   readonly #options: OverviewOptions
@@ -73,20 +72,6 @@ export class Overview {
       identity: await readIdentity(store, owner),
       worker: await worker.status(),
     }
-  }
-
-  /** For a model, whose view is cut somewhere: what is meant to last and what is open comes first. */
-  async report(owner: string, agentId: string) {
-    const { goals, monitors, ideas, tasks, ...rest } = await this.snapshot(owner, agentId)
-    const [finished = [], open = []] = [true, false].map((done) => tasks.filter((task) => isFinished(task) === done))
-    // Some come every day. Those that were decided on are tasks by now, or unwanted.
-    const undecided = ideas.filter(({ status }) => status === 'new').slice(0, MAX_IDEAS)
-    // One task's calls alone could fill the view.
-    const shown = [...open, ...finished.slice(0, MAX_DONE)].map((task) => ({
-      ...task,
-      state: { ...task.state, calls: undefined },
-    }))
-    return { goals, monitors, ideas: undecided, tasks: shown, ...rest }
   }
 
   /** Those that are open, and the latest of the others. Last changed first. */

@@ -27,6 +27,7 @@ async function withMail(options?: BenchOptions) {
 
 test('a form is asked about, filled in and sent back once, also when a run is cut off after the sending', async () => {
   const { bench, fields, create, sent } = await withMail()
+  await bench.store.put(owner, 'mail', { id: 'sample-form', replyTo: ['forms@school.example'] })
   const task = await bench.run(await create({}))
   expect(task).toMatchObject({ status: 'waiting_input', question: expect.stringContaining(Object.keys(fields).join()) })
   await bench.post(`/tasks/${task.id}/input`, { answer: '填好了', fields })
@@ -40,7 +41,7 @@ test('a form is asked about, filled in and sent back once, also when a run is cu
   const { status, artifactIds, evidence } = await bench.run(task)
   expect([status, evidence[0]?.id]).toEqual(['succeeded', 'sample-form'])
   expect(await sent()).toMatchObject([
-    { to: ['office@school.example'], subject: expect.stringMatching(/^Re: 请填写/), attachments: artifactIds },
+    { to: ['forms@school.example'], subject: expect.stringMatching(/^Re: 请填写/), attachments: artifactIds },
   ])
   expect(await bench.files.list(owner)).toHaveLength(2)
   expect((await bench.overview.detail(owner, task.id)).files).toMatchObject([

@@ -50,7 +50,7 @@ export function documentRunner(services: DocumentServices): TaskRunner {
       await context.event('step', texts.savedCopy, copy.name)
     }
 
-    const proposal = replyTo(source.mail, task.input.reply, state.filledId)
+    const proposal = answerTo(source.mail, task.input.reply, state.filledId)
     if (task.asksBeforeSending) {
       const action = await taskActions.prepare(owner, task, { proposal, key: 'document-reply' }, context)
       if (action.status !== 'succeeded') return { status: 'waiting_approval', actionId: action.id }
@@ -91,11 +91,12 @@ async function findSource(services: DocumentServices, owner: string, task: Task,
   return source
 }
 
-function replyTo({ id, threadId, from, subject }: MailMessage, body: unknown, fileId: string): ProposalInput {
+function answerTo(mail: MailMessage, body: unknown, fileId: string): ProposalInput {
+  const { id, threadId, from, replyTo = [from], subject } = mail
   return {
     kind: 'email.send',
     data: {
-      to: [from],
+      to: replyTo,
       subject: /^re:/i.test(subject) ? subject : `Re: ${subject}`,
       body: typeof body === 'string' ? body : texts.replyBody,
       attachmentIds: [fileId],

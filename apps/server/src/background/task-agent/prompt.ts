@@ -5,33 +5,49 @@ import type { RunInput } from '#chat/engine/agent.ts'
 import { promptOf } from '#chat/engine/prompt.ts'
 import type { ToolDefinition } from '#chat/engine/tool.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { Goal } from '../goals/types.ts'
 import type { CarriedOut } from '../tasks/actions.ts'
 import { type Task, taskAnswers } from '../tasks/types.ts'
 import type { SharedOffer } from './shared-tools.ts'
+
+interface Background {
+  carriedOut: CarriedOut[]
+  /** That the task serves. */
+  goal?: Goal
+}
 
 const { tasks: texts, chat, desktop } = zhCN
 
 /** Follows from the tools that are really offered. */
 export function taskPrompt(
   profile: AgentProfile,
-  { state, evidence, artifactIds, asksBeforeSending, carriedOut }: Task & { carriedOut: CarriedOut[] },
+  { state, evidence, artifactIds, asksBeforeSending, carriedOut, goal }: Task & Background,
   tools: readonly ToolDefinition[],
   prompts: SharedOffer['prompts'],
 ): string {
   const offers = (name: string) => tools.some((tool) => tool.name === name)
   const hasDesktop = tools.some(({ name }) => name.startsWith('cu_'))
-  const browseNote = offers('browse_web') ? texts.readWebNote : offers('cu_browser_open') ? '' : chat.noBrowse
+  const hasBrowser = offers('cu_browser_open') || offers('use_desktop')
+  const browseNote = offers('browse_web') ? texts.readWebNote : hasBrowser ? '' : chat.noBrowse
   const alreadyCarriedOut = carriedOut.length > 0 ? carriedOut : undefined
   const pieces = [
     texts.system(profile.name, browseNote),
-    offers('prepare_email') && (asksBeforeSending ? texts.proposeActions : texts.prepareActions),
+    offers('prepare_email') && (asksBeforeSending ? texts.proposeActions : texts.prepareActions) + chat.writeMail,
     chat.channels,
     offers('prepare_email') && !asksBeforeSending && chat.mailChannel,
     prompts.computer,
     hasDesktop && desktop.instructions,
     offers('search_web') && chat.search,
     `\n${prompts.memory}\n`,
-    texts.personalContext(JSON.stringify({ priorState: state, evidence, artifacts: artifactIds, alreadyCarriedOut })),
+    texts.personalContext(
+      JSON.stringify({
+        goal: goal && inWords(goal),
+        priorState: state,
+        evidence,
+        artifacts: artifactIds,
+        alreadyCarriedOut,
+      }),
+    ),
     prompts.mcp,
   ]
   return [
@@ -43,6 +59,10 @@ export function taskPrompt(
   ]
     .filter(Boolean)
     .join('\n')
+}
+
+function inWords({ title, description, milestones }: Goal) {
+  return { title, description, milestones: milestones.map(({ title, done }) => ({ title, done })) }
 }
 
 /** One message: what the user has asked for, and all that they have answered since. */

@@ -21,7 +21,7 @@ export interface TaskAgentServices {
   usage: Pick<Usage, 'record'>
   files: Pick<Files, 'get' | 'fill'>
   taskActions: Pick<TaskActions, 'prepare' | 'perform' | 'carriedOut'>
-  workspace: Pick<WorkspaceService, 'connected' | 'sectionSnapshot' | 'thread' | 'importAttachment'>
+  workspace: Pick<WorkspaceService, 'connection' | 'connected' | 'sectionSnapshot' | 'thread' | 'importAttachment'>
   search: Pick<SearchService, 'search'>
   browser: Pick<BrowserService, 'observe'>
   desktop: Pick<DesktopSessions, 'lease'>

@@ -5,13 +5,14 @@ import { emailDraftSchema } from '@assistant/domain/mail'
 import type { Proposal } from '@assistant/domain/proposals'
 import { z } from 'zod'
 import { artifactParameters } from '#chat/engine/conversation/tools/background.ts'
+import { readableThread } from '#chat/engine/conversation/tools/mail-thread.ts'
 import {
   attachedPdf,
   fillParameters,
   importParameters,
   inspectParameters,
 } from '#chat/engine/conversation/tools/pdf.ts'
-import { searchInputSchema } from '#chat/engine/conversation/tools/web.ts'
+import { readablePage, searchInputSchema } from '#chat/engine/conversation/tools/web.ts'
 import { threadParameters } from '#chat/engine/conversation/tools/workspace.ts'
 import type { ToolDefinition } from '#chat/engine/tool.ts'
 import { browseDefinition } from '#chat/engine/tool-registry.ts'
@@ -90,7 +91,7 @@ function readMailThread({ store, workspace }: TaskAgentServices, run: AgentRun):
     async execute({ threadId }) {
       const messages = await workspace.thread(run.owner, threadId)
       await run.addEvidence(messages.map((mail) => mailEvidence(store, run.owner, mail)))
-      return messages
+      return readableThread(messages, (await workspace.connection(run.owner))?.account)
     },
   })
 }
@@ -166,8 +167,9 @@ function browseWeb({ browser }: TaskAgentServices, run: AgentRun): ToolDefinitio
   return ownTool(run, {
     ...browseDefinition,
     async execute({ url }) {
-      const page = await browser.observe(run.owner, url, run.task.state.browserId, run.context.signal)
-      await run.saveState({ browserId: page.sessionId })
+      const read = await browser.observe(run.owner, url, run.task.state.browserId, run.context.signal)
+      await run.saveState({ browserId: read.sessionId })
+      const page = readablePage(read)
       await run.addEvidence([webEvidence(run, page)])
       return page
     },

@@ -11,6 +11,8 @@ interface ConversationToolContext {
   owner: string
   /** Only this agent's threads are searched and read. */
   agentId: string
+  /** Where it is speaking: its own earlier words there may be folded too. */
+  threadId?: string
   search: ConversationSearch
 }
 
@@ -25,14 +27,19 @@ const readParameters = z.object({
   from: z.int().min(0).default(0),
 })
 
-export function conversationTools({ owner, agentId, search }: ConversationToolContext): ToolDefinition[] {
+export function conversationTools({
+  owner,
+  agentId,
+  threadId: current,
+  search,
+}: ConversationToolContext): ToolDefinition[] {
   return [
     defineTool({
       name: 'search_conversations',
       description: zhCN.chatTools.searchConversations,
       parameters: searchParameters,
       async execute({ query }) {
-        const hits = await search.searchConversations(owner, query.split(/\s+/, MAX_WORDS), { agentId })
+        const hits = await search.searchConversations(owner, query.split(/\s+/, MAX_WORDS), { agentId, current })
         return hits.length > 0 ? { hits: hits.map(toldHit) } : { hits, note: zhCN.chatTools.searchConversationsNone }
       },
     }),
@@ -55,6 +62,7 @@ export function conversationTools({ owner, agentId, search }: ConversationToolCo
           text,
           length: whole.length,
           ...(next < whole.length && { next }),
+          ...(message.nextMessageId && { nextMessageId: message.nextMessageId }),
         }
       },
     }),

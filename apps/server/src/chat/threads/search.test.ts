@@ -103,7 +103,16 @@ function searchContract(open: () => Promise<Store>) {
     await say('a', [said('a2', 'x')])
     await say('b', [said('b2', 'x')], { draft: true })
     await threads.saveSummary('a', { throughMessageId: 'a1', content: 'x', folded: 1 })
-    expect(await found('x')).toEqual(['a2', 'a1', 'b2', 'b1'])
+    const times = (await hits('x')).map(({ messageId, updatedAt }) => [
+      messageId,
+      (Date.parse(updatedAt) - clock) / 60_000,
+    ])
+    expect(times).toEqual([
+      ['a2', -1],
+      ['a1', -3],
+      ['b2', 0],
+      ['b1', -2],
+    ])
   })
 
   test("a picture that holds the word by chance doesn't use up the limit", async () => {
@@ -147,6 +156,13 @@ function searchContract(open: () => Promise<Store>) {
         },
       ],
     })
+    const tools = conversationTools({
+      owner: 'me',
+      agentId: 'default',
+      threadId: 'sent',
+      search: conversationSearch(store),
+    })
+    expect(await tools[0]?.execute({ query: 'x' })).toMatchObject({ hits: [{ threadId: 't' }, { threadId: 'sent' }] })
     expect(await use('search_conversations', { query: 'x\tz' })).toEqual({
       hits: [],
       note: zhCN.chatTools.searchConversationsNone,
@@ -163,8 +179,12 @@ function searchContract(open: () => Promise<Store>) {
       result('r2', packed('一张截图')),
       { id: 'a3', role: 'assistant', toolCalls: [call('later')] },
     ])
-    expect(await read('a1')).toMatchObject({ from: '同学', text: '我看看\n调用 look：{"q":1}\n调用 listen：{"q":1}' })
-    expect(await read('a2')).toMatchObject({ text: '调用 screenshot：{"q":1}' })
+    expect(await read('a1')).toMatchObject({
+      from: '同学',
+      text: '我看看\n调用 look：{"q":1}\n调用 listen：{"q":1}',
+      nextMessageId: 'a2',
+    })
+    expect(await read('a2')).toMatchObject({ text: '调用 screenshot：{"q":1}', nextMessageId: 'a3' })
     expect(await read('r2')).toEqual({
       threadId: 't',
       messageId: 'r2',
@@ -172,7 +192,9 @@ function searchContract(open: () => Promise<Store>) {
       tool: 'screenshot',
       text: '一张截图',
       length: 4,
+      nextMessageId: 'a3',
     })
+    expect(await read('a3')).not.toHaveProperty('nextMessageId')
   })
 
   test('a long message is read in pieces that cut no emoji', async () => {

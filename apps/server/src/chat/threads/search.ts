@@ -2,7 +2,7 @@
 
 import type { Store } from '#core/db/store.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
-import { escapePattern } from '#core/util/pattern.ts'
+import { escapePattern, inAnyCase } from '#core/util/pattern.ts'
 import { head, tail } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { CLASSMATE_RUNS } from '../agents/classmates/types.ts'
@@ -12,13 +12,13 @@ import { BEGINS_LIST } from './rows.ts'
 
 export interface ConversationSearch {
   /**
-   * The messages that hold all terms, in whatever case, newest first. Archived threads and running turns count;
-   * hand-offs and the system's notices don't.
+   * The messages that hold all terms, in whatever case, those of the latest thread first. Archived threads and running
+   * turns count; the system's notices don't, nor do hand-offs, but for the `current` thread.
    */
   searchConversations(
     owner: string,
     terms: readonly string[],
-    options?: { agentId?: string; limit?: number },
+    options?: { agentId?: string; current?: string; limit?: number },
   ): Promise<SearchHit[]>
   readConversationMessage(
     owner: string,
@@ -36,6 +36,7 @@ export interface SearchHit {
   agentId: string
   agentName: string
   archived: boolean
+  /** When the message was said. */
   updatedAt: string
   messageId: string
   role: Speaker
@@ -50,6 +51,8 @@ export interface FoundMessage {
   toolCalls?: ToolCall['function'][]
   /** Of a tool result: the tool that gave it. */
   toolName?: string
+  /** What was said after it, tool results aside. */
+  nextMessageId?: string
 }
 
 /** What `MESSAGES` knows of a message's words. */
@@ -59,10 +62,14 @@ interface Words {
   packed: boolean
 }
 
-type Candidate = Words &
-  Omit<SearchHit, 'agentName' | 'updatedAt' | 'excerpt'> & { agentName: string | null; updatedAt: Date }
+type Candidate = Words & Omit<SearchHit, 'agentName' | 'excerpt'> & { agentName: string | null }
 
-type Read = Words & { role: Speaker; toolCalls: ToolCall['function'][] | null; toolName: string | null }
+interface Read extends Words {
+  role: Speaker
+  toolCalls: ToolCall['function'][] | null
+  toolName: string | null
+  nextMessageId: string | null
+}
 
 const MAX_HITS = 20
 const EXCERPT_BEFORE = 60
@@ -70,13 +77,13 @@ const EXCERPT_AFTER = 120
 
 export function conversationSearch(store: Pick<Store, 'query'>): ConversationSearch {
   return {
-    async searchConversations(owner, given, { agentId, limit = MAX_HITS } = {}) {
+    async searchConversations(owner, given, { agentId, current, limit = MAX_HITS } = {}) {
       const terms = given.map((term) => term.toLowerCase()).filter(Boolean)
       const [first] = terms
       if (!first) return []
       const inJson = terms.map((term) => JSON.stringify(term).slice(1, -1))
       const patterns = [terms.map(inAnyCase), inJson.map(inAnyCase)]
-      const { rows } = await store.query<Candidate>(SEARCH, [owner, agentId, ...patterns, limit])
+      const { rows } = await store.query<Candidate>(SEARCH, [owner, agentId, ...patterns, limit, current])
       return rows
         .filter((row) => !row.packed || holdsAll(wordsOf(row), terms))
         .slice(0, limit)
@@ -86,16 +93,18 @@ export function conversationSearch(store: Pick<Store, 'query'>): ConversationSea
     async readConversationMessage(owner, threadId, messageId, { agentId } = {}) {
       const [row] = (await store.query<Read>(READ, [owner, agentId, threadId, messageId])).rows
       if (!row) return undefined
-      const { role, toolCalls, toolName } = row
-      const text = wordsOf(row)
-      return { threadId, messageId, role, text, ...(toolCalls && { toolCalls }), ...(toolName && { toolName }) }
+      const { role, toolCalls, toolName, nextMessageId } = row
+      return {
+        threadId,
+        messageId,
+        role,
+        text: wordsOf(row),
+        ...(toolCalls && { toolCalls }),
+        ...(toolName && { toolName }),
+        ...(nextMessageId && { nextMessageId }),
+      }
     },
   }
-}
-
-/** A database whose locale is "C" knows the cases of ASCII letters only, so the others are spelled out. */
-function inAnyCase(term: string): string {
-  return escapePattern(term).replace(/(?![a-z])\p{Ll}/gu, (letter) => `(?:${letter}|${letter.toUpperCase()})`)
 }
 
 function wordsOf({ text, packed }: Words): string {
@@ -108,11 +117,10 @@ function holdsAll(text: string, terms: readonly string[]): boolean {
   return terms.every((term) => lowered.includes(term))
 }
 
-function searchHit({ text, packed, agentName, updatedAt, ...row }: Candidate, term: string): SearchHit {
+function searchHit({ text, packed, agentName, ...row }: Candidate, term: string): SearchHit {
   return {
     ...row,
     agentName: agentName ?? (row.agentId === DEFAULT_AGENT ? zhCN.agents.defaultName : ''),
-    updatedAt: updatedAt.toISOString(),
     excerpt: excerpt(wordsOf({ text, packed }), term),
   }
 }
@@ -165,20 +173,22 @@ const SEARCH = `
     "messageId", role, text, packed
   from (
     select threads.id as "threadId", threads.name as "threadName", threads.agent_id as "agentId", threads.archived,
-      threads.updated_at as "updatedAt", message->>'id' as "messageId", message->>'role' as role, text, packed, place,
+      threads.updated_at as last_said, message->>'id' as "messageId", message->>'role' as role, text, packed, place,
+      -- Old messages have no time of their own.
+      coalesce(message->'metadata'->>'at', to_jsonb(runs.created_at)#>>'{}') as "updatedAt",
       count(*) filter (where not packed) over (
         order by threads.updated_at desc, threads.id, place desc rows between unbounded preceding and 1 preceding
       ) as sure_before
     from ${MESSAGES} cross join lateral ${WORDS}
     where ${MAY_BE_READ}
-      and not exists (
-        select from records where owner = $1 and kind = '${CLASSMATE_RUNS}' and data->>'threadId' = threads.id)
+      and (threads.id = $6 or not exists (
+        select from records where owner = $1 and kind = '${CLASSMATE_RUNS}' and data->>'threadId' = threads.id))
       and (message->>'role' <> 'user' or message->'metadata'->>'kind' is distinct from 'system')
       and (text ~* all ($3::text[]) or (packed and (text ~* all ($4::text[]) or text ~ '\\\\[u/]')))
   ) candidates
   left join agents on agents.owner = $1 and agents.id = "agentId"
   where sure_before < $5
-  order by "updatedAt" desc, "threadId", place desc`
+  order by last_said desc, "threadId", place desc`
 
 const READ = `
   with said as materialized (
@@ -195,6 +205,9 @@ const READ = `
       from said other cross join lateral jsonb_path_query(other.message, '$.toolCalls[*]') as call
       where call->>'id' = said.message->>'toolCallId'
       order by other.place > said.place, abs(other.place - said.place) limit 1
-    ) as "toolName"
+    ) as "toolName",
+    (select next.message->>'id' from said next
+      where next.place > said.place and next.message->>'role' <> 'tool' order by next.place limit 1
+    ) as "nextMessageId"
   from said cross join lateral ${WORDS} where message->>'id' = $4
   limit 1`

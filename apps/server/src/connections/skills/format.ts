@@ -2,6 +2,8 @@
  * The text of a skill's file: front matter between two lines of dashes, then Markdown. The front matter only looks
  * like YAML: people write `description: Use when: …`, which a YAML parser refuses.
  */
+import { cleanText } from '@assistant/domain/clean-text'
+import { z } from 'zod'
 import { parseJson } from '#core/util/json.ts'
 import type { SkillText } from './types.ts'
 
@@ -10,11 +12,14 @@ const FIELD = /^([^\s:#][^:]*):(.*)$/s
 const BLOCK_MARK = /^[>|][-+]?$/
 const FRONT_MATTER = /^---\r?\n(|[\s\S]*?\n)---(?:\r?\n|$)/
 
+/** Without what a user who reads it can't see, but a model can. */
+const skillText = z.object({ name: cleanText, description: cleanText, body: cleanText.trim() })
+
 /** Never fails: a text without front matter is all body. */
 export function parseSkill(text: string): SkillText {
   const start = text.startsWith('---') ? text.indexOf('\n') : -1
   const end = start < 0 ? -1 : text.indexOf('\n---', start)
-  if (end < 0) return { name: '', description: '', body: text.trim() }
+  if (end < 0) return skillText.parse({ name: '', description: '', body: text })
 
   const lines = text.slice(start, end).split(LINE_BREAK)
   const fields = new Map<string, string>()
@@ -22,11 +27,11 @@ export function parseSkill(text: string): SkillText {
     const [, key, value = ''] = FIELD.exec(line) ?? []
     if (key) fields.set(key.trim(), BLOCK_MARK.test(value.trim()) ? blockAt(lines, index + 1) : decode(value.trim()))
   }
-  return {
+  return skillText.parse({
     name: fields.get('name') ?? '',
     description: fields.get('description') ?? '',
-    body: text.slice(end + '\n---'.length).trim(),
-  }
+    body: text.slice(end + '\n---'.length),
+  })
 }
 
 /** The indented or blank lines from `first` on, as one line. */

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, lstatSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Program } from '#computer/host/shell.ts'
@@ -43,9 +43,10 @@ const text = { name: '周报', description: '写周报时', body: '三段' }
 test.for([
   ['description: Use when: x\r\nname: "a\\"b"\r', { name: 'a"b', description: 'Use when: x' }],
   ["name: 'it''s'\n  skipped: yes\n# name: no", { name: "it's", description: '' }],
+  ['description: "a\\udb40\\udc41"\nname: n\u{E0041}', { name: 'n', description: 'a' }],
   ['description: >-\n  one\n\n  two: 2\nname: n', { name: 'n', description: 'one two: 2' }],
 ] as const)('reads the front matter %j', ([frontMatter, fields]) => {
-  expect(parseSkill(`---\n${frontMatter}\n---\n body \n`)).toEqual({ ...fields, body: 'body' })
+  expect(parseSkill(`---\n${frontMatter}\n---\n body\u{E0041} \n`)).toEqual({ ...fields, body: 'body' })
 })
 
 test('no front matter is long enough to freeze the server', () => {
@@ -58,6 +59,10 @@ test('skills saved side by side get an id each, and are rewritten, listed and de
   expect(await skillsSection(skills, owner)).toBe(zhCN.skills.guide)
   const saved = await Promise.all(['周报', '周报!', '???'].map((name) => call('save_skill', { ...text, name })))
   expect(saved.map(({ id }) => id)).toEqual(['周报', '周报-2', 'skill'])
+  expect(saved.map(({ message }) => message)).toEqual([undefined, undefined, undefined])
+  const twin = await call('save_skill', text)
+  expect(twin.message).toBe(zhCN.skills.sameName('周报', twin.id))
+  await call('delete_skill', { id: twin.id })
 
   expect(await call('save_skill', { ...text, id: 'skill', name: '两\n行' })).toMatchObject({ saved: 'rewritten' })
   expect(await call('read_skill', { id: 'skill' })).toEqual({ ...text, id: 'skill', name: '两 行' })
@@ -88,6 +93,12 @@ test('a package is copied for each reading, edited in place, switched off and un
   expect(one.workspace).not.toBe(two.workspace)
   expect(one.path.startsWith(join(home, '墨萤工作区'))).toBe(true)
   expect([readdirSync(one.outputDirectory), lstatSync(join(one.workspace, 'b.py')).isFile()]).toEqual([[], true])
+
+  for (const { workspace } of [one, two]) mkdirSync(join(workspace, '.venv/bin'), { recursive: true })
+  utimesSync(join(one.workspace, '.venv'), 0, 0)
+  await call('read_skill', { id })
+  expect([one, two].map(({ workspace }) => existsSync(join(workspace, '.venv')))).toEqual([false, true])
+  expect(existsSync(one.outputDirectory)).toBe(true)
 
   await call('save_skill', { ...text, id })
   expect(readFileSync(join(path, 'SKILL.md'), 'utf8')).toBe(

@@ -41,7 +41,7 @@ export async function skillsSection(skills: Pick<SkillStore, 'list'>, owner: str
 }
 
 export function skillTools(
-  skills: Pick<PackageSkills, 'save' | 'prepare' | 'remove'>,
+  skills: Pick<PackageSkills, 'list' | 'save' | 'prepare' | 'remove'>,
   { owner, signal, before }: Pick<ToolContext, 'owner' | 'signal' | 'before'>,
 ): ToolDefinition[] {
   return [
@@ -52,7 +52,9 @@ export function skillTools(
       async execute(skill) {
         await before()
         const { id, name, description } = await skills.save(owner, skill)
-        return { id, name, description, saved: skill.id === undefined ? 'created' : 'rewritten' }
+        if (skill.id !== undefined) return { id, name, description, saved: 'rewritten' }
+        const twin = (await skills.list(owner)).find((other) => other.name === name && other.id !== id)
+        return { id, name, description, saved: 'created', ...(twin && { message: texts.sameName(twin.id, id) }) }
       },
     }),
     tool({

@@ -98,7 +98,7 @@ function overlaps({ start, end, allDay, timeZone }: CalendarEvent, { timeMin, ti
   )
 }
 
-function sentMail({ threadId, to, subject, body, attachmentIds }: EmailDraft): MailMessage {
+function sentMail({ threadId, to, cc, subject, body, attachmentIds }: EmailDraft): MailMessage {
   const id = randomUUID()
   return {
     id,
@@ -106,6 +106,7 @@ function sentMail({ threadId, to, subject, body, attachmentIds }: EmailDraft): M
     sender: 'You',
     from: SAMPLE_USER.email,
     to,
+    ...(cc.length > 0 && { cc }),
     subject,
     body,
     date: new Date().toISOString(),

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { ProposalInput } from '@assistant/domain/proposals'
 import { createSamplePdf, fillPdf } from '@assistant/integrations/pdf'
 import PostalMime from 'postal-mime'
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { ActionRecord } from '#chat/actions/types.ts'
 import type { ServerConfig } from '#core/config.ts'
 import { Files } from '#core/files/files.ts'
@@ -160,6 +160,15 @@ describe('the live workspace', () => {
     await expect(importIt()).rejects.toMatchObject({ status: 404 })
   })
 
+  test('an attachment that is too large is refused with the limit', async () => {
+    const { workspace, google, signIn } = await setUp('live')
+    await signIn()
+    google.receive('m1', new Uint8Array(10 * 1024 * 1024 + 1))
+    const [mail] = await workspace.searchMail('ann', '')
+    const refused = { status: 413, message: 'PDF 不能超过 10 MB。' }
+    await expect(workspace.importAttachment('ann', mail?.attachments[0] ?? '')).rejects.toMatchObject(refused)
+  })
+
   test('two attachments with one name are two files, however often they are imported', async () => {
     const { workspace, google, signIn } = await setUp('live')
     await signIn()
@@ -189,6 +198,37 @@ describe('the live workspace', () => {
     expect(snapshot).toMatchObject({ ...listed, actions: [{ status: 'awaiting_review' }] })
     expect(snapshot.connections[0]).toMatchObject({ id: 'google', status: 'unavailable' })
     await expect(workspace.sectionSnapshot('ann', 'all')).rejects.toThrow('403')
+  })
+
+  test('approvals are listed though Google does not answer', async () => {
+    captureLog()
+    const { workspace, google, actions, signIn } = await setUp('live')
+    await signIn()
+    await actions.propose('ann', mailProposal)
+    google.beforeAnswer = () => new Promise(() => {})
+    const [never, atOnce] = [new AbortController().signal, AbortSignal.abort(new Error('Too late'))]
+    const waits = vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => (ms > 10_000 ? never : atOnce))
+    onTestFinished(() => waits.mockRestore())
+    expect(await workspace.snapshot('ann')).toMatchObject({
+      mail: [],
+      events: [],
+      actions: [{ status: 'awaiting_review' }],
+      connections: [{ status: 'unavailable' }, {}, {}],
+    })
+  })
+
+  test('of what was done long ago, only open approvals are listed', async () => {
+    const { workspace, store, actions, signIn } = await setUp('live')
+    await signIn()
+    const waiting = await actions.propose('ann', mailProposal)
+    await store.query(
+      `insert into records (owner, kind, id, data)
+       select owner, kind, id || n, data || jsonb_build_object('id', id || n, 'status', 'succeeded')
+       from records, generate_series(1, 600) n where kind in ('actions', 'activity')`,
+    )
+    const snapshot = await workspace.snapshot('ann')
+    expect([snapshot.actions.length, snapshot.activity.length]).toEqual([501, 500])
+    expect(snapshot.actions.at(-1)).toEqual(waiting)
   })
 
   test('approvals are listed though the sign-in was saved under another key', async () => {

@@ -15,6 +15,7 @@ import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import type { FileRecord, Files } from '#core/files/files.ts'
 import { backgroundFailure } from '#core/log/index.ts'
+import { abortable } from '#core/util/abort.ts'
 import { SingleFlights } from '#core/util/single-flight.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { Attachments } from './attachments.ts'
@@ -28,11 +29,16 @@ import type { Bound, Source } from './types.ts'
 
 interface WorkspaceOptions {
   config: SnapshotConfig
-  store: Pick<Store, 'get' | 'list' | 'listByIds' | 'put' | 'remove'>
+  store: Pick<Store, 'get' | 'list' | 'listNewest' | 'listByIds' | 'listByStatus' | 'put' | 'remove'>
   files: Pick<Files, 'get' | 'list' | 'bytes' | 'signed' | 'import'>
   googleAuth: Pick<GoogleAuth, 'tokens' | 'accessToken'>
   agentConfigured(owner: string): Promise<boolean>
 }
+
+/** Of what there is more of every day, and nobody reads to its end. */
+const MAX_LISTED = 500
+/** A page waits for the snapshot, and shows the approvals from it. */
+const GOOGLE_PATIENCE_MS = 10_000
 
 /** Holds only what was asked for. It goes to a model, so its files have no signed links. */
 interface SectionSnapshot extends Partial<Pick<WorkspaceSnapshot, 'mail' | 'events'>> {
@@ -98,7 +104,7 @@ export class WorkspaceService {
     const { config, store, agentConfigured } = this.#options
     let reachable = true
     const orElse = <T>(otherwise: T, reading: Promise<T>): Promise<T> =>
-      reading.catch((error: unknown) => {
+      abortable(reading, AbortSignal.timeout(GOOGLE_PATIENCE_MS)).catch((error: unknown) => {
         reachable = false
         backgroundFailure('read workspace', error)
         return otherwise
@@ -111,8 +117,8 @@ export class WorkspaceService {
       orElse([], this.#shownEvents(bound)),
       this.#options.files.list(owner),
       store.list<BrowserSession>(owner, 'browsers'),
-      store.list<ActionRecord>(owner, ACTIONS),
-      store.list<ActivityRecord>(owner, 'activity'),
+      this.#actions(owner),
+      store.listNewest<ActivityRecord>(owner, 'activity', MAX_LISTED),
       agentConfigured(owner),
     ])
     return {
@@ -121,7 +127,7 @@ export class WorkspaceService {
       events,
       files,
       browsers,
-      actions: actions.map((action) => (actionExpired(action) ? { ...action, status: 'expired' } : action)),
+      actions,
       activity,
     }
   }
@@ -165,6 +171,19 @@ export class WorkspaceService {
   async ensureSample(owner: string, actions: Pick<ActionService, 'propose'>): Promise<void> {
     const { config, store, files } = this.#options
     if (config.mode === 'sample') await this.#seeding.run(owner, () => seed({ store, files, actions }, owner))
+  }
+
+  /** Those that are open, and the newest of the others. */
+  async #actions(owner: string): Promise<ActionRecord[]> {
+    const { store } = this.#options
+    const [newest, ...open] = await Promise.all([
+      store.listNewest<ActionRecord>(owner, ACTIONS, MAX_LISTED),
+      store.listByStatus<ActionRecord>(owner, ACTIONS, 'awaiting_review'),
+      store.listByStatus<ActionRecord>(owner, ACTIONS, 'executing'),
+    ])
+    const listed = new Set(newest.map(({ id }) => id))
+    const older = open.flat().filter((action) => !listed.has(action.id) && !actionExpired(action))
+    return [...newest, ...older].map((action) => (actionExpired(action) ? { ...action, status: 'expired' } : action))
   }
 
   async #shownMail(bound: Bound | undefined, query?: string): Promise<MailMessage[]> {

@@ -11,11 +11,12 @@ const { chat, desktop } = zhCN
 export function systemPrompt(profile: AgentProfile, { tools, prompts }: ToolOffer, choiceMode?: ZovPanel['mode']) {
   const offers = (name: string) => tools.some((tool) => tool.name === name)
   const hasDesktop = tools.some(({ name }) => name.startsWith('cu_'))
+  const hasBrowser = offers('cu_browser_open') || offers('use_desktop')
   const pieces = [
     chat.base,
-    offers('search_mail') && chat.mail + chat.calendar,
+    offers('search_mail') && chat.mail + chat.writeMail + chat.calendar,
     choiceMode && offers('present_choices') && choiceInstructions(choiceMode, offers('browse_web')),
-    offers('browse_web') ? chat.browse : !offers('cu_browser_open') && chat.noBrowse,
+    offers('browse_web') ? chat.browse : !hasBrowser && chat.noBrowse,
     chat.channels,
     offers('prepare_email') && chat.mailChannel,
     prompts.computer,

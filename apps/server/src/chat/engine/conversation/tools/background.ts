@@ -30,8 +30,10 @@ export interface BackgroundWork {
   ): Promise<unknown>
   /** Fails for an agent that the owner doesn't have. */
   agentFor(owner: string, agentId: string): Promise<string>
-  /** An agent's tasks, goals and monitors, with their results. */
-  snapshot(owner: string, agentId: string): Promise<object>
+  /** An agent's tasks, goals and monitors, with the latest results. */
+  status(owner: string, agentId: string): Promise<object>
+  /** The tasks and saved results that hold all these words, of one agent or of all. */
+  search(owner: string, words: string, agentId?: string): Promise<object>
   /** What an agent is busy with and waiting for. */
   activity(owner: string, agentId: string): Promise<object>
 }
@@ -49,7 +51,11 @@ const taskWithoutDocuments = createTaskSchema.extend({
   kind: createTaskSchema.shape.kind.unwrap().exclude(['document']).default('agent'),
 })
 
-const statusParameters = z.object({ agentId: z.string().optional(), all: z.boolean().optional() })
+const statusParameters = z.object({
+  agentId: z.string().optional(),
+  all: z.boolean().optional(),
+  search: z.string().trim().max(200).optional(),
+})
 
 /** A task of the kind "document" answers a mail, so it is offered only together with the mail tools. */
 export function delegateTask(
@@ -62,8 +68,11 @@ export function delegateTask(
     name: 'delegate_task',
     description: zhCN.chatTools.delegateTask,
     parameters: documents ? createTaskSchema : taskWithoutDocuments,
-    execute: (task) =>
-      background.createTask(owner, task, { key: requestKey(turn, 'task', task), agentId, originThreadId }),
+    async execute(task) {
+      // Only a monitor brings such a task along.
+      if (task.kind === 'monitor') return { error: zhCN.chatTools.watchInstead }
+      return background.createTask(owner, task, { key: requestKey(turn, 'task', task), agentId, originThreadId })
+    },
   })
 }
 
@@ -103,7 +112,7 @@ export function saveArtifact(background: Pick<BackgroundWork, 'artifact'>, turn:
 }
 
 export function agentStatus(
-  background: Pick<BackgroundWork, 'agentFor' | 'snapshot' | 'activity'>,
+  background: Pick<BackgroundWork, 'agentFor' | 'status' | 'search' | 'activity'>,
   agents: Pick<AgentDirectory, 'list'>,
   turn: Turn,
 ): ToolDefinition {
@@ -112,13 +121,10 @@ export function agentStatus(
     name: 'agent_status',
     description: zhCN.chatTools.agentStatus,
     parameters: statusParameters,
-    async execute({ agentId, all }) {
-      if (!all) {
-        const whose = await background.agentFor(owner, agentId || turn.agentId)
-        const snapshot = await background.snapshot(owner, whose)
-        // Every agent is told that the memories in its own scope are seen by no other.
-        return whose === turn.agentId ? snapshot : { ...snapshot, memories: undefined }
-      }
+    async execute({ agentId, all, search }) {
+      const whose = all ? undefined : await background.agentFor(owner, agentId || turn.agentId)
+      if (search) return background.search(owner, search, whose)
+      if (whose) return background.status(owner, whose)
       const everyone = await agents.list(owner)
       const classmates = everyone.map(async ({ id, name }) => ({ id, name, ...(await background.activity(owner, id)) }))
       return { classmates: await Promise.all(classmates) }

@@ -84,8 +84,10 @@ describe('mail and calendar', () => {
     ['a long body', [mail('a', { body: 'x'.repeat(12_001) })], [mail('a', { body: 'x'.repeat(12_000) })], true],
     ['21 mails', many(21, (index) => mail(`${index}`)), many(20, (index) => mail(`${index + 1}`)), true],
   ])('reads a thread, and notes it as evidence: %s', async (_, found, messages, truncated) => {
-    const { call, choices } = await toolsWith({ workspace: workspaceWith({ thread: async () => found }) })
-    expect(await call('read_mail_thread', { threadId: 'm1' })).toEqual({ messages, truncated })
+    const connection = async () => ({ account: 'ann@example.com' })
+    const { call, choices } = await toolsWith({ workspace: workspaceWith({ connection, thread: async () => found }) })
+    const read = { userAddress: 'ann@example.com', messages, truncated }
+    expect(await call('read_mail_thread', { threadId: 'm1' })).toEqual(read)
     expect(await choices.hasEvidence(TURN, 'mail', 'm1')).toBe(true)
   })
 
@@ -162,10 +164,19 @@ describe('the web', () => {
   })
 
   it('yields evidence under the address at which a page has ended up', async () => {
-    const page = { url: 'https://example.com/final', text: 'Trains leave at six.' }
+    const page = { url: 'https://example.com/final', text: 'Trains leave at six.', truncated: false }
     const { call, choices } = await toolsWith({ browser: { observeForThread: async () => page } })
     expect(await call('browse_web', { url: 'https://example.com/start' })).toEqual(page)
     expect(await choices.evidenceText(TURN, 'web', page.url)).toBe(page.text)
+  })
+
+  it.each([
+    ['1\n'.repeat(50_000), { text: expect.stringMatching(/^(1\n){5000}/), truncated: true }],
+    [' \n ', { error: zhCN.chatTools.blankPage }],
+  ])('says so when there is more of a page than the model gets, or nothing', async (text, result) => {
+    const page = { url: 'https://example.com/', text, truncated: false }
+    const { call } = await toolsWith({ browser: { observeForThread: async () => page } })
+    expect(await call('browse_web', { url: page.url })).toMatchObject(result)
   })
 })
 

@@ -1,10 +1,11 @@
 /** The public web: searching it, and reading one page. */
 import { z } from 'zod'
+import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ResolvedModel } from '../../../models/profile.ts'
 import type { ZovService } from '../../../zov/service.ts'
 import type { ToolDefinition } from '../../tool.ts'
-import { browseDefinition } from '../../tool-registry.ts'
+import { browseDefinition, PAGE_BUDGET } from '../../tool-registry.ts'
 import type { AgentModels } from '../models.ts'
 import type { Turn } from '../turn.ts'
 import { fallibleTool } from './fallible.ts'
@@ -22,12 +23,13 @@ export interface WebSearch {
 
 export interface PageReader {
   /** Opens the page in the thread's browser session. `url` of the answer is where the page has ended up. */
-  observeForThread(
-    owner: string,
-    threadId: string,
-    url: string,
-    signal: AbortSignal,
-  ): Promise<{ url: string; text: string }>
+  observeForThread(owner: string, threadId: string, url: string, signal: AbortSignal): Promise<Page>
+}
+
+interface Page {
+  url: string
+  text: string
+  truncated: boolean
 }
 
 export type SearchInput = z.output<typeof searchInputSchema>
@@ -58,9 +60,19 @@ export function browseWeb(
     ...browseDefinition,
     fallback: zhCN.chatTools.browseFailed,
     async execute({ url }) {
-      const page = await browser.observeForThread(turn.owner, turn.threadId, url, turn.signal)
-      if (page.text.trim()) await choices?.noteEvidence(turn, 'web', page.url, page.text)
+      const page = readablePage(await browser.observeForThread(turn.owner, turn.threadId, url, turn.signal))
+      await choices?.noteEvidence(turn, 'web', page.url, page.text)
       return page
     },
   })
+}
+
+/** Within the tool's budget: what the registry cuts off would take the word that something is missing with it. */
+export function readablePage<Read extends Page>(page: Read): Read {
+  if (!page.text.trim()) throw new Error(zhCN.chatTools.blankPage)
+  if (JSON.stringify(page).length <= PAGE_BUDGET) return page
+  // Tasks read up to 100,000 characters. What JSON adds for its line breaks concerns only those that are kept.
+  const text = head(page.text, PAGE_BUDGET)
+  const excess = JSON.stringify({ ...page, text }).length - PAGE_BUDGET
+  return { ...page, text: head(text, text.length - excess), truncated: true }
 }

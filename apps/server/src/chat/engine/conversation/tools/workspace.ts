@@ -11,8 +11,11 @@ import type { ZovService } from '../../../zov/service.ts'
 import type { ToolDefinition } from '../../tool.ts'
 import { requestKey, type Turn } from '../turn.ts'
 import { fallibleTool } from './fallible.ts'
+import { readableThread } from './mail-thread.ts'
 
 export interface Workspace {
+  /** The account whose mail and calendar these are. */
+  connection(owner: string): Promise<{ account: string } | undefined>
   /** Of the primary calendar. `undefined` while Google isn't connected. */
   eventsPage(owner: string, range: CalendarRange): Promise<{ events: CalendarEvent[]; truncated: boolean } | undefined>
   searchMail(owner: string, query: string): Promise<Mail[]>
@@ -34,8 +37,11 @@ export interface Mail {
   threadId: string
   sender: string
   from: string
+  replyTo?: readonly string[]
   subject: string
   date: string
+  /** Tells a draft from what was sent. */
+  label: string
   body: string
   attachments: readonly unknown[]
 }
@@ -44,7 +50,6 @@ const MAX_ITEMS = 20
 const MAX_EVENT_LINE = 500
 const MAX_EVENT_DESCRIPTION = 2000
 const MAX_SNIPPET = 240
-const MAX_MAIL_BODY = 12_000
 
 const searchParameters = z.object({ query: z.string().trim().max(500) })
 export const threadParameters = z.object({ threadId: z.string().min(1).max(500) })
@@ -90,7 +95,7 @@ export function searchMail(workspace: Pick<Workspace, 'searchMail'>, turn: Turn)
 
 /** What it has read may back a choice panel of this turn. */
 export function readMailThread(
-  workspace: Pick<Workspace, 'thread'>,
+  workspace: Pick<Workspace, 'connection' | 'thread'>,
   choices: Pick<ZovService, 'noteEvidence'> | undefined,
   turn: Turn,
 ): ToolDefinition {
@@ -102,10 +107,7 @@ export function readMailThread(
     async execute({ threadId: mailThreadId }) {
       const thread = await workspace.thread(turn.owner, mailThreadId)
       if (thread.length > 0) await choices?.noteEvidence(turn, 'mail', mailThreadId)
-      return {
-        messages: thread.slice(-MAX_ITEMS).map((mail) => ({ ...mail, body: head(mail.body, MAX_MAIL_BODY) })),
-        truncated: thread.length > MAX_ITEMS || thread.some(({ body }) => body.length > MAX_MAIL_BODY),
-      }
+      return readableThread(thread, (await workspace.connection(turn.owner))?.account)
     },
   })
 }
@@ -135,6 +137,6 @@ async function performOnce(actions: Pick<ActionService, 'perform'>, turn: Turn, 
   return status === 'succeeded' ? { status, result } : { status, error }
 }
 
-function mailSummary({ id, threadId, sender, from, subject, date, body }: Mail) {
-  return { id, threadId, sender, from, subject, date, snippet: head(body, MAX_SNIPPET) }
+function mailSummary({ id, threadId, sender, from, replyTo, subject, date, label, body }: Mail) {
+  return { id, threadId, sender, from, replyTo, subject, date, label, snippet: head(body, MAX_SNIPPET) }
 }

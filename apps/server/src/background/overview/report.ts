@@ -1,0 +1,154 @@
+/**
+ * What an agent is told of background work. A long answer is cut at its end, and a model pays for it again in each later
+ * call: so what lasts and what is open come first, and nothing is in it that the model knows or can't use.
+ */
+import type { Store } from '#core/db/store.ts'
+import { inAnyCase } from '#core/util/pattern.ts'
+import { head } from '#core/util/text.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { Monitor } from '../monitors/types.ts'
+import { AGENT_RESULTS, type AgentResult } from '../tasks/results.ts'
+import { FINISHED_STATUSES, isFinished, TASKS, type Task } from '../tasks/types.ts'
+import type { Overview } from './overview.ts'
+
+interface ReportOptions {
+  store: Pick<Store, 'query'>
+  overview: Pick<Overview, 'snapshot' | 'activity'>
+}
+
+/** The newest of what was looked for, and how much there is in all. */
+interface Found<Item> {
+  items: Item[]
+  total: number
+}
+
+const MAX_LISTED = 20
+/** In characters, half of what an answer may have: saved results and tasks must not push each other out. */
+const HALF = 20_000
+const MAX_BRIEF_LENGTH = 100
+const texts = zhCN.chatTools
+
+export class Report {
+  readonly #options: ReportOptions
+
+  constructor(options: ReportOptions) {
+    this.#options = options
+  }
+
+  /** All that an agent has to do, and what it has lately done and made. */
+  async status(owner: string, agentId: string) {
+    const { overview } = this.#options
+    const [snapshot, { running, waiting, done }, finished, results] = await Promise.all([
+      overview.snapshot(owner, agentId),
+      overview.activity(owner, agentId),
+      this.#countFinished(owner, agentId),
+      this.#results(owner, agentId),
+    ])
+    // Each turn has the memories that concern it, and there are tools for the others.
+    const { goals, monitors, ideas, artifacts, tasks, memories, notifications, ...rest } = snapshot
+    const shown = fitting(results.items)
+    const watching = new Set(monitors.map(({ taskId }) => taskId))
+    const open = [...running, ...waiting].filter(({ id }) => !watching.has(id))
+    return {
+      goals: goals.map((goal) => (goal.status === 'completed' ? { ...goal, milestones: undefined } : goal)),
+      monitors: monitors.filter(({ status }) => status !== 'stopped').map(monitorForModel),
+      // Some come every day. Those that were decided on are tasks by now, or unwanted.
+      ideas: ideas.filter(({ status }) => status === 'new').slice(0, MAX_LISTED),
+      older: texts.olderWork(finished - done.length, results.total - shown.length),
+      artifacts: shown,
+      tasks: [...open.map(taskForModel), ...done.map((task) => inBrief(task))],
+      ...rest,
+      notifications: notifications
+        .slice(0, MAX_LISTED)
+        .map(({ title, body, createdAt }) => ({ title, body, createdAt })),
+    }
+  }
+
+  /** The tasks and saved results that hold all these words, however old, of one agent or of all. */
+  async search(owner: string, words: string, agentId?: string) {
+    const patterns = words.toLowerCase().split(/\s+/).filter(Boolean).map(inAnyCase)
+    const [tasks, results] = await Promise.all([
+      this.#tasks(owner, agentId, patterns),
+      this.#results(owner, agentId, patterns),
+    ])
+    if (tasks.total + results.total === 0) return { message: texts.noSuchWork }
+    const [artifacts, shown] = [fitting(results.items, 1), fitting(tasks.items.map(taskForModel), 1)]
+    const older = texts.olderWork(tasks.total - shown.length, results.total - artifacts.length)
+    return { older, artifacts, tasks: shown }
+  }
+
+  /** In brief: an answer has room for those of all agents. */
+  async activity(owner: string, agentId: string) {
+    const { running, waiting, done, ...rest } = await this.#options.overview.activity(owner, agentId)
+    const brief = (tasks: Task[]) => tasks.map((task) => inBrief(task, MAX_BRIEF_LENGTH))
+    return { running: brief(running), waiting: brief(waiting), done: brief(done), ...rest }
+  }
+
+  async #countFinished(owner: string, agentId: string): Promise<number> {
+    const { rows } = await this.#options.store.query<{ count: number }>(
+      `select count(*)::int as count from records
+       where owner = $1 and kind = 'tasks' and agent_id = $2 and data->>'status' = any($3::text[])`,
+      [owner, agentId, FINISHED_STATUSES],
+    )
+    return rows[0]?.count ?? 0
+  }
+
+  #tasks(owner: string, agentId: string | undefined, patterns: readonly string[]): Promise<Found<Task>> {
+    const said = ['title', 'prompt', 'question', 'result', 'error'].map((member) => `data->>'${member}'`)
+    return this.#find(owner, TASKS, agentId, `concat_ws(chr(10), ${said}) ~* all ($4::text[])`, patterns)
+  }
+
+  /** Without the last words of a task, which are its result too. */
+  async #results(owner: string, agentId?: string, patterns: readonly string[] = []): Promise<Found<AgentResult>> {
+    const isLastWords = `data->'data' ? 'evidence' and (data->'data') - 'evidence' = '{}'`
+    const holdsAll = `concat_ws(chr(10), data->>'title', data->>'summary', data->>'data') ~* all ($4::text[])`
+    const where = `not (${isLastWords}) and ${holdsAll}`
+    const { items, total } = await this.#find<AgentResult>(owner, AGENT_RESULTS, agentId, where, patterns)
+    return { items: items.map(resultForModel), total }
+  }
+
+  async #find<Item>(
+    owner: string,
+    kind: string,
+    agentId: string | undefined,
+    where: string,
+    patterns: readonly string[],
+  ): Promise<Found<Item>> {
+    const { rows } = await this.#options.store.query<{ data: Item; total: number }>(
+      `select data, count(*) over ()::int as total from records
+       where owner = $1 and kind = $2 and agent_id = coalesce($3, agent_id) and ${where}
+       order by updated_at desc limit $5`,
+      [owner, kind, agentId, patterns, MAX_LISTED],
+    )
+    return { items: rows.map(({ data }) => data), total: rows[0]?.total ?? 0 }
+  }
+}
+
+/** Without what is for the machinery, what the sources say, and the statement that the model itself has written down. */
+export function taskForModel({ leaseId, leaseUntil, plan, input, state, evidence, ...task }: Task) {
+  const { csv, ...given } = input
+  const { calls, operations, browserReview, ...kept } = state
+  const sources = evidence.map(({ title, url }) => ({ title, url }))
+  return { ...task, plan: isFinished(task) ? undefined : plan, input: given, evidence: sources, state: kept }
+}
+
+/** The page itself can be read again. */
+function monitorForModel({ lastHash, lastValue = '', ...monitor }: Monitor) {
+  return { ...monitor, lastValue: head(lastValue, MAX_BRIEF_LENGTH) }
+}
+
+function resultForModel(result: AgentResult): AgentResult {
+  return { ...result, data: { ...result.data, transactions: undefined } }
+}
+
+/** What it is about and what came of it, of that only the first `most` characters. */
+function inBrief({ title, goalId, status, question, result, error, updatedAt }: Task, most = Number.POSITIVE_INFINITY) {
+  return { title, goalId, status, question, outcome: head(error || result || '', most), updatedAt }
+}
+
+/** As many of the newest as there is room for, but not fewer than `least`. */
+function fitting<Item>(newest: readonly Item[], least = 0): Item[] {
+  const shown = [...newest]
+  while (shown.length > least && JSON.stringify(shown).length > HALF) shown.pop()
+  return shown
+}

@@ -19,7 +19,9 @@ export function modelIssue(text: string): ModelIssue | undefined {
 
 /** The account behind the key has run dry. Some providers say so with a 429, as if waiting helped. */
 export function isOutOfCredit(text: string): boolean {
-  return /\b402\b|insufficient.(balance|quota|credit)|credit balance|in good standing|余额不足|欠费/i.test(text)
+  return /^402\b|payment required|insufficient.(balance|quota|credit)|credit balance|in good standing|余额不足|欠费/i.test(
+    text,
+  )
 }
 
 /** The first category that fits: a text often names several. */

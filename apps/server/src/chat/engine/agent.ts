@@ -44,11 +44,14 @@ export class RunError extends Error {
   override readonly name = 'RunError'
   readonly code: string
   readonly category: string | undefined
+  /** The provider's, where it has answered with one. */
+  readonly status: number | undefined
 
-  constructor(message: string, code: string, category?: string) {
+  constructor(message: string, code: string, category?: string, status?: number) {
     super(message)
     this.code = code
     this.category = category
+    this.status = status
   }
 }
 

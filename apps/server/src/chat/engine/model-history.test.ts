@@ -5,12 +5,13 @@ import { isQuiet, modelHistory, relevantHistory } from './model-history.ts'
 
 const user = (content: ChatMessage['content']): ChatMessage => ({ id: 'u', role: 'user', content })
 const result = (toolCallId: string, content: string): ChatMessage => ({ id: 'r', role: 'tool', toolCallId, content })
+const callOf = (id: string, name: string) => ({ id, type: 'function' as const, function: { name, arguments: '{}' } })
 const said = (content: string, kind?: MessageKind, ...calls: string[]): ChatMessage => ({
   id: 'a',
   role: 'assistant',
   content,
   metadata: { kind },
-  toolCalls: calls.map((id) => ({ id, type: 'function', function: { name: 'look', arguments: '{}' } })),
+  toolCalls: calls.map((id) => callOf(id, 'look')),
 })
 const picture = { type: 'image', source: { type: 'data', value: 'AA' } } as const
 
@@ -24,6 +25,14 @@ test.each<[string, ChatMessage[], unknown[]]>([
     'a call is kept without the remark beside it',
     [said('Let me see', 'progress', 'c'), result('c', 'seen')],
     [undefined, 'seen'],
+  ],
+  [
+    'the details above a choice card are kept',
+    [
+      { ...said('A costs 5, B costs 8', 'progress'), toolCalls: [callOf('c', 'present_choices')] },
+      result('c', 'shown'),
+    ],
+    ['A costs 5, B costs 8', 'shown'],
   ],
   [
     'blank messages are left out',

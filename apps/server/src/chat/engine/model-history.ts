@@ -14,7 +14,9 @@ import { type ChatMessage, returnedTasks } from '../messages/types.ts'
  */
 export function relevantHistory(messages: readonly ChatMessage[]): ChatMessage[] {
   const latest = messages.findLastIndex(({ role }) => role === 'user')
-  const refusal = messages.findLastIndex((message) => failureOf(message) === 'bad_request')
+  const refusal = messages.findLastIndex(
+    (message) => failureOf(message) === 'bad_request' && message.metadata?.detail !== zhCN.models.tooLong,
+  )
   const toldAnew = noticesToldAnew(messages)
   return messages.map((message, index) => {
     const results = index < latest ? resultsIn(message) : undefined
@@ -39,6 +41,11 @@ function resultsIn({ role, content, metadata }: ChatMessage): string | undefined
   return start < 0 ? undefined : content.slice(start + 2)
 }
 
+/** A notice of background results whose turn is over, as `relevantHistory` leaves it. */
+export function isPastNotice({ metadata, content }: ChatMessage): boolean {
+  return metadata?.kind === 'system' && typeof content === 'string' && content.startsWith(RESULTS)
+}
+
 /** Those whose turn failed, before it told the user anything, in a way that has it tried again. */
 function noticesToldAnew(messages: readonly ChatMessage[]): Set<ChatMessage | undefined> {
   const toldAnew = new Set<ChatMessage | undefined>()
@@ -58,9 +65,10 @@ function failureOf({ metadata }: ChatMessage): string | undefined {
 /**
  * What a model is shown of a thread's earlier messages.
  *
- * Of the assistant's words only its replies are left: the model must not take approval notes, errors or its remarks
- * beside tool calls for things it has told the user. And the list is one that providers accept, since a message they
- * refuse would fail every later turn: none is blank, and each call is directly followed by exactly one result.
+ * Of the assistant's words only its replies are left, and the details that it wrote above a choice card: the model must
+ * not take approval notes, errors or its remarks beside tool calls for things it has told the user. And the list is one
+ * that providers accept, since a message they refuse would fail every later turn: none is blank, and each call is
+ * directly followed by exactly one result.
  */
 export function modelHistory(messages: readonly ChatMessage[]): ChatMessage[] {
   const shown: ChatMessage[] = []
@@ -75,7 +83,9 @@ export function modelHistory(messages: readonly ChatMessage[]): ChatMessage[] {
         break
       case 'assistant': {
         const calls = message.toolCalls ?? []
-        if ((message.metadata?.kind ?? 'reply') === 'reply' && !isBlank(message)) shown.push(message)
+        const isReply = (message.metadata?.kind ?? 'reply') === 'reply'
+        const toldDetails = calls.some((call) => call.function.name === 'present_choices')
+        if ((isReply || toldDetails) && !isBlank(message)) shown.push(message)
         else if (calls.length > 0) shown.push({ ...message, content: undefined })
         for (const { id } of calls) places.set(id, shown.push(missingResult(id)) - 1)
         break

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { fitArguments } from './arguments.ts'
 
 export type JsonSchema = Record<string, unknown>
 
@@ -11,7 +12,10 @@ export interface ToolDefinition {
   execute(args: unknown): Promise<unknown>
 }
 
-/** A tool whose `execute` only ever sees arguments that fit its schema; others fail the call with the reasons. */
+/**
+ * A tool whose `execute` only ever sees arguments that fit its schema. Those that nearly do are mended, and any others
+ * fail the call with the reasons.
+ */
 export function defineTool<Schema extends z.ZodType>(tool: {
   name: string
   description: string
@@ -21,7 +25,7 @@ export function defineTool<Schema extends z.ZodType>(tool: {
   return {
     ...tool,
     async execute(args) {
-      const parsed = tool.parameters.safeParse(args)
+      const parsed = fitArguments(tool.parameters, args)
       if (!parsed.success) throw new Error(z.prettifyError(parsed.error))
       return tool.execute(parsed.data)
     },

@@ -6,8 +6,9 @@ import type { ContentPart } from '../messages/content.ts'
 import { type ChatMessage, estimateTokens, withRecord } from '../messages/types.ts'
 import type { ResolvedModel } from '../models/profile.ts'
 import { type FoldingCollaborators, FoldingHistory, type FoldRequest, type Summary, unfolded } from './compress.ts'
+import { providerHistoryTokens } from './measure.ts'
 
-const { record, lost, oldScreenshot } = zhCN.history
+const { record, lost, oldPicture, resultCut } = zhCN.history
 
 function model(contextTokens: number): ResolvedModel {
   const profile = { kind: 'openai-compatible' as const, apiKeyRef: '', model: 'm', vision: true, thinking: false }
@@ -24,6 +25,7 @@ const request: FoldRequest = {
   threadId: 't',
   runId: 'run',
   agentId: 'ann',
+  userMessageId: 'none',
   chat: model(4000),
   fixedTokens: 600,
 }
@@ -122,19 +124,39 @@ describe('before a turn', () => {
     expect(ids((await prepare([...turns(0, 2), user('u2'), ...step('r', 5000)])).messages)).toBe('u2 call-r r')
   })
 
-  const tooLong = '长'.repeat(2500)
-  test('when the summary leaves no room for the tail, all but the last turn is folded too', async () => {
-    const { prepare, saved, prompts } = setUp([tooLong, '短'])
-    expect((await prepare(turns(0, 11))).messages).toEqual(withRecord(turns(10, 11), '短'))
-    expect(prompts[1]).toMatch(/长{2500}.*：\n用户：u8.*同学：a9字+$/s)
-    expect(saved).toMatchObject([{ throughMessageId: 'a9', content: '短', folded: 20 }])
+  test('the last answer is kept, however long its turn was', async () => {
+    const { prepare } = setUp(['摘要'])
+    const { messages } = await prepare([...turns(0, 2), user('u2'), ...step('r', 5000), answer('a2', 2000), user('u3')])
+    expect(messages).toEqual(withRecord([answer('a2', 2000), user('u3')], '摘要'))
+  })
+
+  test.each([
+    [50, 'u2 u3'],
+    [3000, 'u3'],
+  ])('a request of %i tokens whose long turn has failed stands before the next words as: %s', async (tokens, left) => {
+    const { prepare } = setUp()
+    const failure: ChatMessage = { ...answer('e2'), metadata: { kind: 'error' } }
+    const failed = [user('u2', tokens), ...step('r2', 5000), failure]
+    expect(ids((await prepare([...turns(0, 2), ...failed, user('u3')])).messages)).toBe(left)
+  })
+
+  test('when the summary leaves no room for the last answer, that is folded too', async () => {
+    const long = '长'.repeat(1500)
+    const messages = [...turns(0, 4), user('u4'), answer('a4', 2000), user('u5')]
+    const { prepare, saved, prompts } = setUp([`${long}话没有完`, '短'])
+    expect((await prepare(messages)).messages).toEqual(withRecord([user('u5')], '短'))
+    expect(prompts[1]).toMatch(/长{1500}\n.*：\n同学：a4字+$/s)
+    expect(saved).toMatchObject([{ throughMessageId: 'a4', content: '短', folded: 10 }])
+
+    const failing = setUp([long])
+    expect((await failing.prepare(messages)).messages).toEqual(withRecord(messages.slice(9), long))
+    expect(failing.saved).toEqual([])
   })
 
   const diskFull = () => Promise.reject(new Error('disk full'))
   test.each<[string, string[], Partial<FoldingCollaborators>, string]>([
     ['the model fails', [], {}, lost],
     ['the model answers nothing', [' \n'], {}, lost],
-    ['the second summary fails', [tooLong], {}, tooLong],
     [
       'the summary cannot be saved',
       ['摘要'],
@@ -155,14 +177,24 @@ describe('before a turn', () => {
   })
 })
 
+test('a prompt that seems to fill a small window leaves room for the last answer', async () => {
+  const { history } = setUp()
+  const small = { ...request, fixedTokens: 5000 }
+  const messages = [user('u0'), answer('a0', 2500), user('u1')]
+  expect(await history.prepare({ ...small, messages })).toEqual({ messages, summary: null })
+  expect(await history.foldInTurn(small, [...messages, ...step('r0')], unfolded())).toBeUndefined()
+})
+
 test('a brief turn begins with the newest turns, and nothing is summarised for it', async () => {
   const { history, saved, prompts } = setUp()
   saved.push({ throughMessageId: 'a1', content: '旧', folded: 4 })
   const notice = user('n', 9000)
-  const brief = (until: number) => history.prepare({ ...request, messages: [...turns(0, until), notice], brief: true })
+  const brief = (until: number, chat = model(128_000)) =>
+    history.prepare({ ...request, chat, messages: [...turns(0, until), notice], brief: true })
   expect((await brief(20)).messages).toEqual(withRecord([...turns(2, 20), notice], '旧'))
   // 26 turns of 300 tokens are the most that fit.
   expect((await brief(60)).messages).toEqual(withRecord([...turns(34, 60), notice], `旧\n${lost}`))
+  expect((await brief(60, model(4000))).messages).toEqual(withRecord([...turns(55, 60), notice], `旧\n${lost}`))
   expect([saved.length, prompts]).toEqual([1, []])
 })
 
@@ -175,7 +207,7 @@ describe('within a turn', () => {
     expect(await history.foldInTurn(request, messages.slice(0, 5), unfolded())).toBeUndefined()
     const fold = await history.foldInTurn(request, messages, unfolded())
     const results = fold?.messages.filter(({ role }) => role === 'tool').map(({ content }) => content)
-    expect(results).toEqual([oldScreenshot, oldScreenshot, JSON.stringify([picture])])
+    expect(results).toEqual([oldPicture, oldPicture, JSON.stringify([picture])])
     expect(fold?.state).toEqual(unfolded())
     expect(prompts).toEqual([])
   })
@@ -214,18 +246,84 @@ describe('within a turn', () => {
   })
 
   const text = (words: string): ContentPart => ({ type: 'text', text: words })
-  test.each<[string, ChatMessage, ContentPart[]]>([
-    ['parts', { id: 'u0', role: 'user', content: [text('看'), picture] }, [text('看'), text(oldScreenshot)]],
-    ['an answer', answer('a0'), []],
-  ])('a failed summary keeps the record that stood before %s, and the newest picture', async (_, first, folded) => {
+  test.each<[string, ChatMessage]>([
+    ['parts', { id: 'u0', role: 'user', content: [text('看'), picture] }],
+    ['an answer', answer('a0')],
+  ])('a failed summary keeps the record that stood before %s, and the newest picture', async (_, first) => {
     const { history, log } = setUp()
     const messages = [...withRecord([first], '此前'), answer('a1', 2500), { ...user('u1'), content: [picture] }]
     const fold = await history.foldInTurn(request, messages, unfolded())
-    expect(fold?.messages).toMatchObject([
-      { role: 'user', content: [text(record(`此前\n${lost}`)), ...folded, picture] },
-    ])
+    expect(fold?.messages).toMatchObject([{ role: 'user', content: [text(record(`此前\n${lost}`)), picture] }])
     expect(log.lines()).toMatchObject([{ context: { phase: 'fold turn' } }, { message: 'conversation folded in turn' }])
   })
+
+  test.each([
+    ['', ['摘要']],
+    [', also when the summary fails', []],
+  ])('what the user was answered is not asked again%s', async (_, answers) => {
+    const { history } = setUp(answers)
+    const messages = [user('u0'), answer('a0'), user('u1'), user('u2'), ...step('r0', 3000), ...step('r1')]
+    const first = await history.foldInTurn(request, messages, unfolded())
+    expect(first?.state.user).toEqual([user('u1'), user('u2')])
+    expect(ids(first?.messages)).toBe('history-record call-r1 r1')
+
+    const next = await history.foldInTurn(
+      request,
+      [...messages, ...step('r2', 3000), ...step('r3')],
+      first?.state ?? unfolded(),
+    )
+    expect(next?.state.user).toEqual([user('u1'), user('u2')])
+  })
+
+  test('a turn that goes on after an approval still knows what it was asked, and no results that were told before', async () => {
+    const { history } = setUp()
+    const told: ChatMessage = {
+      ...user('n0'),
+      content: `${zhCN.proactive.wakeTitle}：\n[]`,
+      metadata: { kind: 'system' },
+    }
+    const reminder: ChatMessage = { ...answer('m0'), metadata: { kind: 'reply', source: 'task' } }
+    const failed = [user('u1'), reminder, user('u2')]
+    const messages = [user('u0'), answer('a0'), told, ...step('s0'), ...failed, ...step('r0', 3000), answer('a2')]
+    const goesOn = [...messages, context, ...step('r1')]
+    const fold = await history.foldInTurn({ ...request, userMessageId: 'u2' }, goesOn, unfolded())
+    expect(ids(fold?.state.user)).toBe('u1 u2')
+  })
+
+  const context = user('cx')
+  test('a turn that goes on after an interruption keeps its request whole, and what was said before it only in part', async () => {
+    const { history } = setUp()
+    const asked = user('u1', 1800)
+    const messages = [...withRecord([user('u0', 2500)], '旧'), asked, ...step('r0', 2000), context]
+    const fold = await history.foldInTurn({ ...request, userMessageId: 'u1' }, messages, unfolded())
+    expect(fold?.messages[0]?.content).toHaveLength(1000 + zhCN.history.clipped.length)
+    expect(fold?.messages[1]).toEqual(asked)
+  })
+
+  test.each([
+    ['a first step', [], [], 3000],
+    ['a later step', step('r0', 2000), [], 3000],
+    ['a step before an interruption', step('r0', 2000), [context], 3000],
+    ['a step that the provider refuses', [], [], 1500],
+  ])(
+    'the results of %s are cut where the model can not take them, and never folded unread',
+    async (_, older, after, room) => {
+      const { history } = setUp(['摘要'])
+      const messages = [user('u0'), ...older, calls('r1', 'r2'), result('r1', 5000), result('r2', 300), ...after]
+      const window = room < 3000 ? 4000 : undefined
+      const fold = await history.foldInTurn({ ...request, window }, messages, unfolded())
+      const [long, short] = fold?.messages.filter(({ role }) => role === 'tool') ?? []
+      expect(fold?.messages[0]?.content).toContain('u0')
+      expect(fold?.messages.at(-1)?.content).toBe((after[0] ?? result('r2', 300)).content)
+      expect(long?.content).toMatch(new RegExp(`^r1字+\n${resultCut}$`))
+      expect(short).toEqual(result('r2', 300))
+      const size = providerHistoryTokens(fold?.messages ?? [])
+      expect(size).toBeGreaterThan(room * 0.9)
+      expect(size).toBeLessThanOrEqual(room)
+      // The next call begins from the whole text again.
+      expect(messages).toContainEqual(result('r1', 5000))
+    },
+  )
 
   test.each([
     [300_000, 300_000, true],
@@ -244,10 +342,11 @@ test("a summary is made by the agent's own model from what fits its window, mete
   const usage = { record: vi.fn(() => Promise.reject(new Error('disk full'))) }
   const { history, prompts } = setUp([` ${'长'.repeat(7000)}`], { models: { resolve }, usage })
 
-  expect(await history.summarize({ ...request, summaryProfile: 'own' }, null, turns(0, 50))).toBe('长'.repeat(6000))
+  const own = { ...request, chat: model(128_000), summaryProfile: 'own' }
+  expect(await history.summarize(own, null, turns(0, 50))).toBe('长'.repeat(6000))
   expect(resolve).toHaveBeenCalledWith('me', 'summary', 'own')
   expect(prompts[0]).toMatch(/：\n……（已截断）\n.*用户：u45.*同学：a49字+$/s)
-  expect(estimateTokens(zhCN.history.system + prompts[0])).toBeLessThan(3020)
+  expect(estimateTokens(zhCN.history.system(1500) + prompts[0])).toBeLessThan(3020)
   const run = { runId: 'run:summary', agentId: 'ann', threadId: 't', taskId: null, profileId: 'small', promptTokens: 5 }
   expect(usage.record).toHaveBeenCalledWith('me', expect.objectContaining(run))
 })

@@ -9,15 +9,25 @@ import { type Usage, usageRecorder } from '#core/usage/usage.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { agentScope } from '../agents/profile.ts'
+import { isPastNotice } from '../engine/model-history.ts'
 import { excessOf } from '../engine/model-loop/failure.ts'
 import type { Complete } from '../engine/model-loop/types.ts'
 import { type ChatMessage, contextLimit, estimateTokens, FOLD_BUDGET, withRecord } from '../messages/types.ts'
 import type { ResolvedModel } from '../models/profile.ts'
 import type { ModelResolver } from '../models/registry.ts'
-import { chooseCut, cutsBetweenSteps, cutsBetweenTurns, earliestCut } from './cuts.ts'
+import {
+  chooseCut,
+  chooseTurnCut,
+  cutsBetweenSteps,
+  cutsBetweenTurns,
+  earliestCut,
+  isAnswer,
+  summaryReserve,
+} from './cuts.ts'
 import { type FoldState, splitRecord, withFold } from './fold-state.ts'
 import { providerHistoryTokens } from './measure.ts'
 import { withoutPictures } from './pictures.ts'
+import { shortened } from './shorten.ts'
 import { newest, transcript } from './transcript.ts'
 
 export type { FoldState }
@@ -52,6 +62,8 @@ export interface FoldRequest {
   threadId: string
   runId: string
   agentId: string
+  /** Of the words that the turn answers. Those may stand before an answer, as after an approval. */
+  userMessageId: string
   /** The agent's own choice for the "summary" role. */
   summaryProfile?: string
   chat: ResolvedModel
@@ -59,6 +71,8 @@ export interface FoldRequest {
   fixedTokens: number
   /** What the provider really takes, once it has refused more. By our estimate, like all sizes here. */
   window?: number
+  /** It has refused this very turn. */
+  isRefused?: boolean
 }
 
 interface PreparedHistory {
@@ -78,7 +92,12 @@ export function unfolded(): FoldState {
 }
 
 const WINDOW_SHARE = 0.9
+/** Of a small window our estimate may leave nothing, where the model still takes some turns. */
+const LEAST_ROOM = 3000
 const MAX_SUMMARY_LENGTH = 6000
+/** What its model is asked for: less in a small window. */
+const USUAL_SUMMARY_LENGTH = 1500
+const SHORTEST_SUMMARY_LENGTH = 500
 const MIN_TRANSCRIPT_TOKENS = 500
 const SUMMARY_TIMEOUT_MS = 120_000
 const EPISODE_LENGTH = 300
@@ -94,9 +113,10 @@ export class FoldingHistory {
   }
 
   /**
-   * The history to begin a turn with. It is cut only where the user speaks, and never after their last words.
-   * Fails only when the stored summary can't be read: without a new summary the older messages are left out all the
-   * same and the record says so; then nothing is saved, and the next turn tries again.
+   * The history to begin a turn with. It is cut only where the user speaks, or before the last answer, and never after
+   * the user's last words. Fails only when the stored summary can't be read: without a new summary the older messages
+   * are left out all the same and the record says so; then nothing is saved, and the next turn tries again. Of a turn that
+   * has failed, the user's words stay if they can: "try again" says nothing without them.
    *
    * A `brief` turn can do with little of what came before: only the newest turns stand in front of its own messages, and
    * no summary is made.
@@ -104,14 +124,14 @@ export class FoldingHistory {
   async prepare(request: FoldRequest & { messages: ChatMessage[]; brief?: boolean }): Promise<PreparedHistory> {
     const { available } = budgetOf(request)
     const { previous, working } = await this.#sinceLastSummary(request.threadId, request.messages)
-    if (request.brief) return newestTurns(working, previous)
+    if (request.brief) return newestTurns(working, previous, Math.min(BRIEF_TOKENS, available / 2))
 
     const size = (from: number, summary: string | null) =>
       providerHistoryTokens(withRecord(working.slice(from), summary))
 
     const before = size(0, previous)
     const cuts = before > available ? cutsBetweenTurns(working) : []
-    let cut = chooseCut(working, cuts, available)
+    let cut = chooseTurnCut(working, cuts, available)
     if (cut === 0) return { messages: withRecord(working, previous), summary: previous }
 
     let summary = withLossNote(previous)
@@ -128,12 +148,18 @@ export class FoldingHistory {
     } catch (error) {
       backgroundFailure('fold conversation', error)
     }
-    return { messages: withRecord(working.slice(cut), summary), summary }
+    const kept = working.slice(cut)
+    const withRequests = withRecord([...unanswered(working.slice(0, cut), kept, request), ...kept], summary)
+    const fits = providerHistoryTokens(withRequests) <= available
+    return { messages: fits ? withRequests : withRecord(kept, summary), summary }
   }
 
   /**
    * What to send for the turn's next model call, or `undefined` for `messages` as they are. Older pictures go first,
    * and only then is anything summarised. A failed summary is noted in the record and fails nothing.
+   *
+   * The newest step and the words that the user has no answer to stay, however long they are: at worst they are cut. That
+   * is done for this call alone, so that the next one begins from the whole text again.
    */
   async foldInTurn(request: FoldRequest, messages: ChatMessage[], state: FoldState): Promise<TurnFold | undefined> {
     const { available, wholeWindow } = budgetOf(request)
@@ -141,25 +167,32 @@ export class FoldingHistory {
     const working = messages.slice(state.through)
     const current = withFold(working, state)
     const unchanged = state.through === 0 ? undefined : { messages: current, state }
+    const send = (kept: ChatMessage[], fold: FoldState) => ({
+      messages: withinWindow(request, kept, fold),
+      state: fold,
+    })
     const before = providerHistoryTokens(current)
     if (before <= available) return unchanged
 
-    const cuts = cutsBetweenSteps(working)
+    const cuts = cutsBeforeNewestStep(working)
     const lastCut = cuts.at(-1) ?? 0
     // No fold would get this below the cap, and the model can take it as it is.
     if (lastCut > 0 && before <= wholeWindow && !fits(working.slice(lastCut))) return unchanged
 
     const thinned = working.map((message, index) => (index < lastCut ? withoutPictures(message) : message))
     const lighter = withFold(thinned, state)
-    if (lastCut === 0 || fits(lighter)) return { messages: lighter, state }
+    if (lastCut === 0 || fits(lighter)) return send(thinned, state)
 
     const cut = chooseCut(thinned, cuts, available)
-    const folded = await this.#foldAway(request, thinned.slice(0, cut), state)
-    const next = request.window ? withLatestWords(folded, thinned.slice(cut)) : folded
-    const sent = withFold(thinned.slice(cut), next)
-    const after = providerHistoryTokens(sent)
-    logFold('conversation folded in turn', request, { folded: next.through, kept: working.length - cut, before, after })
-    return { messages: sent, state: next }
+    const [older, kept] = [thinned.slice(0, cut), thinned.slice(cut)]
+    // The newest step has to be cut anyway, and a summary would be no shorter than what it stands for.
+    if (!fits(kept) && providerHistoryTokens(older) <= summaryReserve(available)) return send(thinned, state)
+
+    const next = await this.#foldAway(request, older, kept, state)
+    const sent = send(kept, next)
+    const after = providerHistoryTokens(sent.messages)
+    logFold('conversation folded in turn', request, { folded: next.through, kept: kept.length, before, after })
+    return sent
   }
 
   /** One summary of `previous` and as many of the newest `messages` as its model can read. Fails on an empty answer. */
@@ -168,7 +201,9 @@ export class FoldingHistory {
     const { models, complete, usage } = this.#with
     const model = await models.resolve(owner, 'summary', summaryProfile)
 
-    const { system } = zhCN.history
+    const { available } = budgetOf(request)
+    const asked = Math.min(USUAL_SUMMARY_LENGTH, Math.max(SHORTEST_SUMMARY_LENGTH, summaryReserve(available)))
+    const system = zhCN.history.system(asked)
     const promptWith = (lines: string) => zhCN.history.prompt(previous ?? '', lines)
     const known = model.profile.id === request.chat.profile.id ? request.window : undefined
     const limit = Math.min(known ?? contextLimit(model.profile), FOLD_BUDGET)
@@ -192,7 +227,9 @@ export class FoldingHistory {
       }
     }
     const answer = await ask(newest(transcript(messages), Math.max(room, MIN_TRANSCRIPT_TOKENS)))
-    const summary = head(answer.trim(), MAX_SUMMARY_LENGTH)
+    // Weak models write on, and could fill a small window with it for good.
+    const length = Math.min(MAX_SUMMARY_LENGTH, Math.max(2 * asked, Math.floor(available / 2)))
+    const summary = head(answer.trim(), length)
     if (!summary) throw new Error('the summary model returned nothing')
     return summary
   }
@@ -215,34 +252,70 @@ export class FoldingHistory {
     )
   }
 
-  async #foldAway(request: FoldRequest, older: ChatMessage[], state: FoldState): Promise<FoldState> {
+  async #foldAway(
+    request: FoldRequest,
+    older: ChatMessage[],
+    kept: ChatMessage[],
+    state: FoldState,
+  ): Promise<FoldState> {
     // The turn's first message may carry the record of `prepare`, which is a summary and not the user's words.
     const { summary: previous, messages } = state.through === 0 ? splitRecord(older) : { ...state, messages: older }
     const summary = await this.summarize(request, previous, messages).catch((error) => {
       backgroundFailure('fold turn', error)
       return withLossNote(previous)
     })
-    const user = [...state.user, ...messages.filter(({ role }) => role === 'user')]
+    const user = unanswered([...state.user, ...messages], kept, request)
     return { through: state.through + older.length, summary, user }
   }
 }
 
-function newestTurns(messages: ChatMessage[], previous: string | null): PreparedHistory {
+/** Those of the user's folded words that the turn has to answer. What a task has reported meanwhile answers none. */
+function unanswered(folded: ChatMessage[], kept: ChatMessage[], { userMessageId }: FoldRequest): ChatMessage[] {
+  const all = [...folded, ...kept]
+  const asked = all.findIndex(({ id }) => id === userMessageId)
+  const before = asked < 0 ? all : all.slice(0, asked)
+  const lastAnswer = before.findLastIndex((message) => isAnswer(message) && message.metadata?.source !== 'task')
+  return folded.slice(lastAnswer + 1).filter((message) => message.role === 'user' && !isPastNotice(message))
+}
+
+function newestTurns(messages: ChatMessage[], previous: string | null, tokens: number): PreparedHistory {
   const cuts = [0, ...cutsBetweenTurns(messages)]
-  const cut = earliestCut(messages.slice(0, cuts.at(-1)), cuts, BRIEF_TOKENS)
+  const cut = earliestCut(messages.slice(0, cuts.at(-1)), cuts, tokens)
   const summary = cut > 0 ? withLossNote(previous) : previous
   return { messages: withRecord(messages.slice(cut), summary), summary }
 }
 
 /** The tokens left for the history: within the cap on any call, and within the model's window alone. */
-function budgetOf({ chat, fixedTokens, window: limit = contextLimit(chat.profile) }: FoldRequest) {
-  const window = Math.floor(limit * WINDOW_SHARE)
-  return { available: Math.min(window, FOLD_BUDGET) - fixedTokens, wholeWindow: window - fixedTokens }
+function budgetOf({ chat, fixedTokens, window: refused }: FoldRequest) {
+  const window = Math.floor((refused ?? contextLimit(chat.profile)) * WINDOW_SHARE)
+  const roomIn = (tokens: number) => (refused ? tokens - fixedTokens : Math.max(LEAST_ROOM, tokens - fixedTokens))
+  return { available: roomIn(Math.min(window, FOLD_BUDGET)), wholeWindow: roomIn(window) }
 }
 
-/** Where room is that short, only what the turn answers stays word for word. The summary has the rest. */
-function withLatestWords(state: FoldState, kept: ChatMessage[]): FoldState {
-  return { ...state, user: kept.some(({ role }) => role === 'user') ? [] : state.user.slice(-1) }
+/**
+ * Where a running turn may be folded. The newest step isn't, while the model has yet to read its results. Nor are the
+ * user's words alone, since they stay as they are.
+ */
+function cutsBeforeNewestStep(messages: ChatMessage[]): number[] {
+  const opening = messages.findIndex(({ role }) => role !== 'user')
+  const latest = messages.findLastIndex(({ role }) => role === 'assistant')
+  const newestStep = messages[latest]?.toolCalls?.length ? latest : messages.length
+  return cutsBetweenSteps(messages).filter((cut) => opening >= 0 && cut > opening && cut <= newestStep)
+}
+
+/** `withFold`, with its longest texts cut when it would be too long for the model. */
+function withinWindow(request: FoldRequest, kept: ChatMessage[], state: FoldState): ChatMessage[] {
+  const { wholeWindow } = budgetOf(request)
+  const whole = withFold(kept, state)
+  if (providerHistoryTokens(whole) <= wholeWindow) return whole
+
+  // Our estimate has been wrong before: steps of a tenth would take too many refusals.
+  const room = request.window ? wholeWindow / 2 : wholeWindow
+  const folded = state.user.length
+  const compose = (messages: ChatMessage[]) =>
+    withFold(messages.slice(folded), { ...state, user: messages.slice(0, folded) })
+  const fits = (messages: ChatMessage[]) => providerHistoryTokens(compose(messages)) <= room
+  return compose(shortened([...state.user, ...kept], request, fits))
 }
 
 function withLossNote(summary: string | null): string {

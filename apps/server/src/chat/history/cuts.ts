@@ -3,13 +3,18 @@
 import type { ChatMessage } from '../messages/types.ts'
 import { providerHistoryTokens } from './measure.ts'
 
-const SUMMARY_RESERVE = 6000
+const MAX_SUMMARY_TOKENS = 6000
 /** Well below the whole, so that the next fold is a long way off. */
 const TAIL_SHARE = 0.4
 
 /** Where the user speaks. */
 export function cutsBetweenTurns(messages: readonly ChatMessage[]): number[] {
   return messages.flatMap(({ role }, index) => (role === 'user' ? [index] : []))
+}
+
+/** The assistant's last words of a turn. */
+export function isAnswer({ role, toolCalls = [], metadata }: ChatMessage): boolean {
+  return role === 'assistant' && toolCalls.length === 0 && (metadata?.kind ?? 'reply') === 'reply'
 }
 
 /** Where no call is parted from its result, or from the reasoning that providers want back with it. */
@@ -27,8 +32,24 @@ export function cutsBetweenSteps(messages: readonly ChatMessage[]): number[] {
 
 /** The earliest of `cuts` that leaves a tail within its share of `available` tokens. See `earliestCut`. */
 export function chooseCut(messages: readonly ChatMessage[], cuts: readonly number[], available: number): number {
-  const reserve = Math.min(SUMMARY_RESERVE, Math.floor(available / 4))
-  return earliestCut(messages, cuts, Math.max(0, Math.floor((available - reserve) * TAIL_SHARE)))
+  return earliestCut(messages, cuts, Math.max(0, Math.floor((available - summaryReserve(available)) * TAIL_SHARE)))
+}
+
+/**
+ * The same between turns. When only the last would be left, the answer before it stays too if it can: the user's words
+ * may well refer to it, however long its turn was.
+ */
+export function chooseTurnCut(messages: readonly ChatMessage[], turns: readonly number[], available: number): number {
+  const cut = chooseCut(messages, turns, available)
+  if (cut !== turns.at(-1)) return cut
+  const answer = messages.findLastIndex((message, index) => index < cut && isAnswer(message))
+  const room = available - summaryReserve(available)
+  return answer > 0 && providerHistoryTokens(messages.slice(answer)) <= room ? answer : cut
+}
+
+/** What a summary may take of `available` tokens. */
+export function summaryReserve(available: number): number {
+  return Math.min(MAX_SUMMARY_TOKENS, Math.floor(available / 4))
 }
 
 /**

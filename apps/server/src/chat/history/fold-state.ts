@@ -7,7 +7,7 @@ export interface FoldState {
   /** How many leading messages of the turn's list are folded away. */
   through: number
   summary: string | null
-  /** The user's messages among them, which the model goes on seeing word for word. */
+  /** The user's messages among them that nobody has answered yet: the model goes on seeing those word for word. */
   user: ChatMessage[]
 }
 

@@ -7,7 +7,7 @@ import { withNewestPictures } from './pictures.ts'
 
 const picture: ContentPart = { type: 'image', source: { type: 'data', value: 'AAAA', mimeType: 'image/png' } }
 const screenshot = JSON.stringify([{ type: 'text', content: '桌面' }, picture])
-const replaced = `桌面\n${zhCN.history.oldScreenshot}`
+const replaced = `桌面\n${zhCN.history.oldPicture}`
 
 test('only the last message with pictures keeps them, and the pages can still read the others', () => {
   const messages: ChatMessage[] = [
@@ -22,7 +22,7 @@ test('only the last message with pictures keeps them, and the pages can still re
 
   expect(MessageSchema.parse(photo).content).toEqual([
     { type: 'text', text: '看' },
-    { type: 'text', text: zhCN.history.oldScreenshot },
+    { type: 'text', text: zhCN.history.oldPicture },
   ])
   expect(old).toEqual({ id: 'old', role: 'tool', toolCallId: 'a', content: replaced })
   expect(rest).toEqual(messages.slice(2))

@@ -20,14 +20,29 @@ export function holdsPictures(item: Item): boolean {
   return partsOf(item)?.some(isPicture) === true
 }
 
-/** An item without pictures is returned itself. A result kept as JSON text becomes plain text. */
-export function withoutPictures<T extends Item>(item: T, inTheirPlace = zhCN.history.oldScreenshot): T {
+/** As they are sent, so 0 says that there are none. */
+export function pictureBytes(item: Item): number {
+  return partsOf(item)?.reduce((sum, part) => sum + (part.type === 'text' ? 0 : part.source.value.length), 0) ?? 0
+}
+
+/**
+ * Of its pictures only the last stay that make up at most `bytes`. An item without pictures is returned itself. A result
+ * kept as JSON text becomes plain text when it has none left.
+ */
+export function withoutPictures<T extends Item>(item: T, inTheirPlace = zhCN.history.oldPicture, bytes = 0): T {
   const parts = partsOf(item)
   if (!parts?.some(isPicture)) return item
   // In `text`, not `content`: a recovered message goes to the pages, whose client refuses a text part without it.
   const placeholder: ContentPart = { type: 'text', text: inTheirPlace }
-  const replaced = parts.map((part) => (isPicture(part) ? placeholder : part))
-  return { ...item, content: Array.isArray(item.content) ? replaced : textOf(replaced, '\n') }
+  let room = bytes
+  const thinned = parts.toReversed().map((part) => {
+    if (part.type === 'text') return part
+    room -= part.source.value.length
+    return room < 0 ? placeholder : part
+  })
+  const replaced = thinned.reverse()
+  if (Array.isArray(item.content)) return { ...item, content: replaced }
+  return { ...item, content: replaced.some(isPicture) ? JSON.stringify(replaced) : textOf(replaced, '\n') }
 }
 
 /** A message's words, and how many of its parts aren't words. */

@@ -70,10 +70,9 @@ export function failureOf(error: unknown): Failure {
 /** How the conversation shows that a turn failed. */
 export function errorMessage({ message, code, category }: Failure): ChatMessage & { category: string } {
   const metadata = { category, detail: message, code }
-  const report = messageKind(
-    { id: randomUUID(), role: 'assistant', content: zhCN.threads.runFailed, metadata },
-    'error',
-  )
+  // Trying again can't help there, and the message says what can.
+  const content = message === zhCN.models.tooLong ? message : zhCN.threads.runFailed
+  const report = messageKind({ id: randomUUID(), role: 'assistant', content, metadata }, 'error')
   return { ...report, category }
 }
 

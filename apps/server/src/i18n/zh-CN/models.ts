@@ -3,7 +3,10 @@ export const models = {
   badStatePatch: (detail: string) => `状态补丁没有应用：${detail}。请先看当前状态，只改已有的路径，或用 add 新建。`,
   stateTooLarge: '状态太大，没有更新。请只在状态里放页面要用的少量数据。',
   callCut:
-    '这次调用没有执行：内容太长，超过了模型一次能输出的长度，参数被截断了。请分几次做，每次只写一部分，例如先写好开头，再接着往后加。',
+    '这次调用没有执行：内容太长，超过了模型一次能输出的长度，参数被截断了。写文件时，先写好开头，再用命令往后加；写文件的工具和 present_content 每次都会换掉整份内容，不会接着加。别的调用不要拆开，把内容写短。',
+  unheard: '用户看不到你刚才写的话。其中有要告诉用户的，就用 send_message 发出去；没有就直接结束。',
+  /** The chat shows it as it is. */
+  tooLong: '内容比当前模型一次能读的长。请分成几段发，或者换一个窗口更大的模型。',
   notConfigured: '还没有配置模型。请在设置里添加一个模型档案，或在 .env 里设置 MODEL。',
   missingKey: (profile: string, keyRef: string) =>
     `模型档案「${profile}」没有可用的 API key（${keyRef}）。请在设置里填写 key 后再试。`,
@@ -12,7 +15,8 @@ export const models = {
   keyRefNotAllowed: 'API key 只能引用以 _API_KEY 结尾的环境变量（如 env:OPENAI_API_KEY），或已保存的密钥 secret:<id>。',
   keyNotForSamples: '演示模式下谁都能登录，所以不能保存使用环境变量密钥（env:…）的模型档案。',
   imageOmitted: '[图片已省略：当前模型没有开启看图。以下只保留文字结果。]',
-  imageRefused: '[图片已省略：模型服务可能不接受它。需要看图时，请用户换一张或换成 PNG、JPEG 再发。]',
+  imageRefused:
+    '[图片已省略：模型服务没有接受它。可能是当前模型看不了图，也可能是图太大或格式不对。你没有看到这张图，说到它时照实告诉用户。]',
   toolImagesFollow: '[图片见下一条消息]',
   toolImages: '上面工具结果里的图片：',
 }

@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { redactText } from '#core/log/index.ts'
 import { maybe } from '#core/util/schema.ts'
 import { messageOf } from '#core/util/text.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
 import { commandSchema } from '../protocol.ts'
 import type { Approvals } from './approvals.ts'
 import type { Gate } from './gate.ts'
@@ -24,6 +25,9 @@ const payloadSchema = z.object({
   cwd: maybe(z.string()),
   // The thread of an agent that Codex has started for a part of its work.
   agent_id: maybe(z.string()),
+  last_assistant_message: maybe(z.string()),
+  // Codex has been kept from ending this turn before.
+  stop_hook_active: maybe(z.boolean()),
 })
 
 type Payload = z.output<typeof payloadSchema>
@@ -42,14 +46,20 @@ export async function answerHook(services: HookServices, body: string): Promise<
 }
 
 async function check(services: HookServices, body: string): Promise<object> {
-  const { signal, approvals } = services
+  const { signal, options, approvals } = services
   const payload = payloadSchema.parse(JSON.parse(body))
   const waitedFor = signal.aborted ? 0 : await approvals.awaitToolApprovals()
   if (payload.hook_event_name !== 'Stop') return beforeToolUse(services, payload)
 
   if (signal.aborted) return { continue: false }
-  if (waitedFor === 0) return {}
-  return { decision: 'block', reason: '本轮审批已有结果。读原工具结果向用户交付，不要重复执行。' }
+  if (waitedFor > 0) return goOn('本轮审批已有结果。读原工具结果向用户交付，不要重复执行。')
+  const { last_assistant_message: words = '', stop_hook_active: wasKept = false } = payload
+  const isUnheard = words.trim() !== '' && options.chatTurn?.isHeard?.() === false
+  return isUnheard && !wasKept ? goOn(zhCN.models.unheard) : {}
+}
+
+function goOn(reason: string): object {
+  return { decision: 'block', reason }
 }
 
 async function beforeToolUse({ signal, options, gate }: HookServices, payload: Payload): Promise<object> {

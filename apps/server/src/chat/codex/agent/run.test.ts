@@ -292,3 +292,20 @@ describe('a stop', () => {
     await standIn.programs[0]?.ended
   })
 })
+
+test('Codex is told once that its plain words reach nobody', async () => {
+  const { chat } = await codexBench()
+  let sent = false
+  const chatTurn = { resultOwed: false, isHeard: () => sent }
+  await chat(
+    async (turn) => {
+      const end = (payload: object) => turn.hook({ last_assistant_message: '该喝水了', ...payload }, 'Stop')
+      expect(await end({})).toEqual({ decision: 'block', reason: zhCN.models.unheard })
+      expect(await end({ stop_hook_active: true })).toEqual({})
+      expect(await end({ last_assistant_message: null })).toEqual({})
+      sent = true
+      expect(await end({})).toEqual({})
+    },
+    { chatTurn },
+  ).succeeded()
+})

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { zhCN } from '#i18n/zh-CN/index.ts'
 import { modelTurn, PICTURE, tool } from '../../../../test/model-turn.ts'
 import { scriptedProvider } from '../../../../test/provider.ts'
 import { defaultAgentProfile } from '../../agents/profile.ts'
@@ -52,7 +53,6 @@ const said = (count: number, length: number): ChatMessage[] =>
 
 test('a thread that its model finds too long is answered, and later turns know how much it takes', async () => {
   await using model = await smallModel(10_000)
-  const hello: ChatMessage = { id: 'new', role: 'user', content: 'Are you there?' }
   expect(await model.turn([...said(10, 10_000), hello])).toEqual({ refusals: 2 })
   expect(model.saved).toEqual([])
   expect(await model.turn([...said(10, 10_000), hello])).toEqual({ refusals: 0 })
@@ -61,9 +61,11 @@ test('a thread that its model finds too long is answered, and later turns know h
 
 test('a message that is too long by itself fails its turn, and not the next', async () => {
   await using model = await smallModel(30_000)
-  const huge = said(1, 40_000)
-  expect(await model.turn(huge.slice(0, 1))).toMatchObject({ failure: { category: 'bad_request' }, refusals: 1 })
-  expect(await model.turn([...huge, { id: 'new', role: 'user', content: 'Hello' }])).toEqual({ refusals: 1 })
+  const huge = said(1, 40_000).slice(0, 1)
+  const tooLong = { category: 'bad_request', message: zhCN.models.tooLong }
+  expect(await model.turn(huge)).toMatchObject({ failure: tooLong, refusals: 1 })
+  const report: ChatMessage = { id: 'e', role: 'assistant', content: 'Failed', metadata: { kind: 'error' } }
+  expect(await model.turn([...huge, report, { id: 'new', role: 'user', content: 'Hello' }])).toEqual({ refusals: 1 })
 })
 
 test('a refusal that is not about the size costs the thread nothing', async () => {
@@ -74,18 +76,56 @@ test('a refusal that is not about the size costs the thread nothing', async () =
 
 test('beside a long prompt, the newest turns still find room', async () => {
   await using model = await smallModel(30_000, { fixedTokens: 15_000 })
-  const hello: ChatMessage = { id: 'new', role: 'user', content: 'Are you there?' }
   await model.turn([...said(35, 1000), hello])
   expect(await model.turn([...said(35, 1000), hello])).toEqual({ refusals: 0 })
   expect(model.shown().length).toBeGreaterThan(5)
 })
 
-test('photos that are too large together give way one after the other, and no other thread has to be shorter', async () => {
+const photo = (id: string, length = 10_000): ChatMessage => ({
+  id,
+  role: 'user',
+  content: [{ ...PICTURE, source: { ...PICTURE.source, value: 'A'.repeat(length) } }],
+})
+const hello: ChatMessage = { id: 'new', role: 'user', content: 'Are you there?' }
+
+test('photos that are too large together are sent in vain once, and no other thread has to be shorter', async () => {
   await using model = await smallModel(50_000, { error: TOO_LARGE })
-  const image = { ...PICTURE, source: { ...PICTURE.source, value: 'A'.repeat(20_000) } }
-  const photos = ['a', 'b', 'c'].map((id): ChatMessage => ({ id, role: 'user', content: [image] }))
+  const photosShown = () => model.shown().map(({ content }) => JSON.stringify(content).includes('AAAA'))
+  const photos = ['a', 'b', 'c', 'd', 'e', 'f'].map((id) => photo(id))
   expect(await model.turn(photos)).toEqual({ refusals: 1 })
-  expect(model.shown().map(({ content }) => JSON.stringify(content).includes('AAAA'))).toEqual([false, false, true])
+  expect(photosShown()).toEqual([false, false, false, true, true, true])
+  expect(await model.turn([...photos, hello])).toEqual({ refusals: 0 })
+  expect(photosShown()).toEqual([false, false, false, true, true, true, false])
+
+  // One that is larger than what is sent of the others is tried all the same.
+  expect(await model.turn([...photos, photo('new', 40_000)])).toEqual({ refusals: 0 })
+  expect(photosShown()).toEqual([...Array(6).fill(false), true])
   expect(await model.turn(said(30, 1000))).toEqual({ refusals: 0 })
   expect(model.shown()).toHaveLength(30)
+})
+
+test('of the photos of one message as many are shown as the provider takes', async () => {
+  await using model = await smallModel(50_000, { error: TOO_LARGE })
+  const { content } = photo('album')
+  const album: ChatMessage = { id: 'album', role: 'user', content: Array(6).fill(content).flat() }
+  expect(await model.turn([album])).toEqual({ refusals: 1 })
+  const texts = JSON.stringify(model.shown())
+  expect([texts.split(zhCN.models.imageRefused).length, texts.split('base64').length]).toEqual([4, 4])
+})
+
+test('a local server that fails at a picture is asked without it', async () => {
+  await using model = await smallModel(5000, { error: { status: 500, message: 'image input is not supported' } })
+  expect(await model.turn([photo('a')])).toMatchObject({ failure: undefined })
+})
+
+test('a model that takes no pictures answers without them, and is shown only new ones again', async () => {
+  const error = { status: 400, message: 'messages[1]: unknown variant `image_url`, expected `text`' }
+  await using model = await smallModel(5000, { error })
+  const photos = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h', 'i'].map((id) => photo(id))
+  expect(await model.turn(photos)).toEqual({ refusals: 1 })
+  expect(JSON.stringify(model.shown()).split(zhCN.models.imageRefused)).toHaveLength(10)
+  expect(await model.turn([...photos, hello])).toEqual({ refusals: 0 })
+  expect(await model.turn([...photos, photo('new')])).toEqual({ refusals: 1 })
+  // Without a picture, it was something else.
+  expect(await model.turn(said(1, 6000))).toMatchObject({ failure: { category: 'bad_request' }, refusals: 1 })
 })

@@ -1,49 +1,55 @@
 /** Makes a thread's history fit into what the model's window has left beside the prompt and the tools. */
 
 import { isRecord } from '#core/util/json.ts'
-import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type FoldingHistory, type FoldRequest, unfolded } from '../../history/compress.ts'
 import { providerHistoryTokens } from '../../history/measure.ts'
-import { holdsPictures, withoutPictures } from '../../history/pictures.ts'
+import { holdsPictures } from '../../history/pictures.ts'
 import { type ChatMessage, estimateTokens } from '../../messages/types.ts'
 import { isQuiet } from '../model-history.ts'
 import type { LoopOptions } from '../model-loop/index.ts'
 import { jsonSchemaOf } from '../tool.ts'
+import { noneRefused, type RefusedPictures, TurnPictures } from './fit-pictures.ts'
 import type { AgentModels } from './models.ts'
 import { orElse } from './or-else.ts'
 import type { Turn } from './turn.ts'
 
 type Fitting = Pick<LoopOptions, 'foldTurn' | 'foldRefused'>
 
-/** By profile, while the server runs: what a provider takes that has refused more. */
-const knownWindows = new Map<string, number>()
+interface Refusals {
+  /** What the provider takes that has refused more. */
+  window?: number
+  pictures: RefusedPictures
+}
+
+/** By profile, while the server runs. */
+const knownRefusals = new Map<string, Refusals>()
 
 /** The messages that the turn begins with, and how the loop folds them further. A fold that fails leaves them whole. */
 export async function fitHistory(
   history: Pick<FoldingHistory, 'prepare' | 'foldInTurn'>,
-  { owner, threadId, runId, agentId, profile }: Turn,
+  { owner, threadId, runId, agentId, profile, userMessageId }: Turn,
   messages: ChatMessage[],
   { chat, fixedTokens }: { chat: AgentModels['chat']; fixedTokens: number },
 ): Promise<{ messages: ChatMessage[] } & Fitting> {
   if (chat instanceof Error) return { messages }
 
   const summaryProfile = profile.modelRoleOverrides.summary
-  const modelKey = JSON.stringify(chat.profile)
-  const window = knownWindows.get(modelKey)
-  let request: FoldRequest = { owner, threadId, runId, agentId, summaryProfile, chat, fixedTokens, window }
+  const known = refusalsOf(chat)
+  const { window } = known
+  const who = { owner, threadId, runId, agentId, userMessageId, summaryProfile }
+  let request: FoldRequest = { ...who, chat, fixedTokens, window }
   const prepared = await orElse({ messages, summary: null }, 'conversation history', () =>
     history.prepare({ ...request, messages, brief: isQuiet(messages) }),
   )
   let state = unfolded()
-  /** How many messages may bring their pictures, once the provider has found all of them too large. */
-  let pictures: number | undefined
+  const pictures = new TurnPictures(known.pictures, userMessageId)
   let sent: ChatMessage[] = []
   async function foldTurn(current: ChatMessage[]): Promise<ChatMessage[]> {
-    sent = current
-    const fold = await history.foldInTurn(request, current, state)
+    const choose = pictures.choose(current)
+    sent = current.map(choose)
+    const fold = await history.foldInTurn(request, sent, { ...state, user: state.user.map(choose) })
     state = fold?.state ?? state
-    sent = fold?.messages ?? current
-    if (pictures !== undefined) sent = withPicturesInLast(pictures, sent)
+    sent = fold?.messages ?? sent
     return sent
   }
   return {
@@ -51,28 +57,30 @@ export async function fitHistory(
     foldTurn,
     async foldRefused(current, excess) {
       const refused = providerHistoryTokens(sent)
-      const withPictures = sent.filter(holdsPictures).length
-      if (excess === 'bytes' && withPictures > 0) pictures = Math.floor(withPictures / 2)
+      const heldPictures = sent.some(holdsPictures)
+      if (excess === 'pictures' && !heldPictures) return undefined
+      if (excess === 'pictures') pictures.refuseAll(current)
+      else if (excess === 'bytes' && heldPictures) pictures.refuseSize(sent)
       // The next fold leaves well below half of that.
-      else request = { ...request, window: fixedTokens + refused }
+      else request = { ...request, window: fixedTokens + refused, isRefused: true }
       const shorter = await foldTurn(current)
       if (providerHistoryTokens(shorter) >= refused) return undefined
       return {
         messages: shorter,
         accepted() {
-          if (request.window) knownWindows.set(modelKey, request.window)
+          known.window = request.window ?? known.window
+          pictures.accepted()
         },
       }
     },
   }
 }
 
-function withPicturesInLast(count: number, messages: ChatMessage[]): ChatMessage[] {
-  const holders = messages.filter(holdsPictures)
-  const thinned = new Set(holders.slice(0, Math.max(0, holders.length - count)))
-  return messages.map((message) =>
-    thinned.has(message) ? withoutPictures(message, zhCN.models.imageRefused) : message,
-  )
+function refusalsOf({ profile }: { profile: object }): Refusals {
+  const key = JSON.stringify(profile)
+  const known = knownRefusals.get(key) ?? { pictures: noneRefused() }
+  knownRefusals.set(key, known)
+  return known
 }
 
 interface OfferedTool {

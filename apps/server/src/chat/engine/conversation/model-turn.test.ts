@@ -85,7 +85,8 @@ describe('tools and system prompt', () => {
       ...['cu_browser_open', ...STATE_TOOLS],
     ])
     const pieces = [
-      ...[opening, texts.base, texts.mail, texts.calendar, texts.choices, texts.choicesBrowse, texts.choicesEnd],
+      ...[opening, texts.base, texts.mail, texts.writeMail, texts.calendar],
+      ...[texts.choices, texts.choicesBrowse, texts.choicesEnd],
       ...[texts.choicesFixed, texts.browse, texts.channels, texts.mailChannel, '<list_dir>', desktopTexts.instructions],
       ...[desktopTexts.completionInstructions, texts.search, texts.dispatch, '<mcp_a_b>', '\n\n<read_skill>'],
     ]
@@ -96,7 +97,13 @@ describe('tools and system prompt', () => {
     ['Google is off', { googleWorkspace: false }, {}, ['search_mail', 'prepare_email', 'import_pdf'], [texts.mail]],
     ['search is off', { webSearchEnabled: false }, {}, ['search_web'], [texts.search]],
     ['only the desktop browses', { workerToken: undefined }, {}, ['browse_web'], [texts.browse, texts.noBrowse]],
-    ['the work was handed on', {}, { threadId: 'handed' }, ['send_to_agent'], [texts.dispatch, '<roster>']],
+    [
+      'the work was handed on',
+      {},
+      { threadId: 'handed' },
+      ['send_to_agent', 'delegate_task'],
+      [texts.dispatch, '<roster>'],
+    ],
     ['nobody could answer a panel', {}, { threadId: 'handed' }, ['present_choices'], [texts.choicesFixed]],
     ['a result is brought', {}, { forwardedProps: RESULT }, ['present_choices'], [texts.choicesFixed]],
   ])('leave out what has no use when %s', async (_, config, input, tools, pieces) => {
@@ -105,6 +112,17 @@ describe('tools and system prompt', () => {
     const { system, history, tools: offered } = chat.sent()
     expect(tools.filter((name) => offered.includes(name))).toEqual([])
     expect(pieces.filter((piece) => `${system}${history[0]?.content}`.includes(piece))).toEqual([])
+  })
+
+  it('don’t deny that a remote desktop has browsers', async () => {
+    const { families, ...rest } = everything({ workerToken: undefined })
+    const desktop = desktopWith(() => [])
+    const chat = await chatWith(['ok'], {
+      ...rest,
+      families: { ...families, desktop, computer: family('use_desktop') },
+    })
+    await chat.turn()
+    expect(chat.sent().system).not.toContain(texts.noBrowse)
   })
 
   it('let a result turn speak through send_message alone', async () => {
@@ -116,23 +134,26 @@ describe('tools and system prompt', () => {
 
   const notice = { ...user('A result'), metadata: { kind: 'system' } } as const
   it.each([
-    ['not after ten results in a row', 10, {}, notice, false],
+    ['not after ten results that it has handed more on for', 10, {}, notice, false],
     ['after fewer', 9, {}, notice, true],
+    ['after more that it only took note of', 10, { 3: { endedAt: '2026-01-01T00:00:03.1Z' } }, notice, true],
     ['when the user has spoken between them', 10, { 8: { trigger: 'user' } }, notice, true],
     ['when a routine has brought something between them', 10, { 8: { taskIds: ['routine'] } }, notice, true],
     ['when the user speaks now', 10, {}, user('Go on'), true],
   ])('let an agent hand work on %s', async (_, count, others, message, mayHandOn) => {
-    const chat = await chatWith(['ok'], everything())
+    const work = { agentId: 'a2', message: 'Sum it up' }
+    const chat = await chatWith([{ toolCalls: [{ name: 'send_to_agent', args: work }] }, 'ok'], everything())
     await chat.store.put(OWNER, 'tasks', { id: 'routine', routineId: 'daily' })
-    const turns = Array.from({ length: count }, (_, at) => ({ id: `${at}`, startedAt: `2026-01-01T00:00:0${at}Z` }))
-    for (const [at, turn] of turns.entries()) {
-      const result = { threadId: THREAD, trigger: 'result', taskIds: [`task-${at}`] }
-      await chat.store.put(OWNER, 'thread-turns', { ...result, ...turn, ...Object(others)[at] })
+    for (let at = 0; at < count; at++) {
+      const times = { startedAt: `2026-01-01T00:00:0${at}.1Z`, endedAt: `2026-01-01T00:00:0${at}.3Z` }
+      const turn = { id: `${at}`, threadId: THREAD, trigger: 'result', taskIds: [`task-${at}`], ...times }
+      await chat.store.put(OWNER, 'thread-turns', { ...turn, ...Object(others)[at] })
+      const [kind, origin] = at % 2 ? ['tasks', 'originThreadId'] : ['classmate-runs', 'parentThreadId']
+      const began = { [at % 2 ? 'createdAt' : 'startedAt']: `2026-01-01T00:00:0${at}.2Z` }
+      await chat.store.put(OWNER, kind, { id: `work-${at}`, [origin]: THREAD, ...began })
     }
-    await chat.turn({ messages: [message], forwardedProps: message === notice ? RESULT : {} })
-    const sent = JSON.stringify(chat.sent())
-    const signs = ['"delegate_task"', '"send_to_agent"', texts.dispatch, '<roster>']
-    expect(signs.map((sign) => sent.includes(sign))).toEqual(signs.map(() => mayHandOn))
+    const { results } = await chat.turn({ messages: [message], forwardedProps: message === notice ? RESULT : {} })
+    expect(results[0]?.includes(zhCN.chatTools.askBeforeMore)).toBe(!mayHandOn)
   })
 })
 
@@ -232,7 +253,7 @@ describe('what a family is given', () => {
 
     expect((await chat.turn()).failure).toBeUndefined()
     expect(chat.provider.requests).toHaveLength(1)
-    expect(chat.sent().system).toContain(texts.unreportedResult)
+    expect(chat.sent().history.at(-1)?.content).toContain(texts.unreportedResult)
   })
 
   it("tells the pages of the turn's memories", async () => {

@@ -14,6 +14,7 @@ import type { ConversationServices } from './services.ts'
 import { systemPrompt } from './system-prompt.ts'
 import { mayHandOn } from './tools/agents.ts'
 import { chatTools } from './tools/index.ts'
+import { wakeResults } from './tools/send-message.ts'
 import { ownWordsOf, type ToolTurn, type Turn, userJustSpoke } from './turn.ts'
 import { turnContext, withTurnContext } from './turn-context.ts'
 
@@ -45,9 +46,18 @@ export async function modelTurn(
   const { owner, agentId, threadId, signal } = turn
   const { chat } = models
   let waitingForUser = false
+  let sent = false
   const handsOn = userJustSpoke(input) || (await mayHandOn(store, turn))
-  const toolTurn = forTools(services, turn, input, { chat, clicked, handsOn }, () => {
-    waitingForUser = true
+  const toolTurn = forTools(services, turn, input, {
+    chat,
+    clicked,
+    handsOn,
+    onWaiting() {
+      waitingForUser = true
+    },
+    onSent() {
+      sent = true
+    },
   })
 
   // The user waits for the first word: whatever has to be read is read side by side.
@@ -81,7 +91,11 @@ export async function modelTurn(
     maxSteps: CHAT_MAX_STEPS,
     stepLimitNote: zhCN.chat.stepLimit,
     shouldContinue: () => !waitingForUser,
-    chatTurn: { resultOwed: lastTurn?.owed === true, userWaits: userJustSpoke(input) },
+    chatTurn: {
+      resultOwed: lastTurn?.owed === true,
+      userWaits: userJustSpoke(input),
+      isHeard: wakeResults(input.forwardedProps) && (() => sent),
+    },
     onUsage: usageRecorder(usage, { owner, runId: usageRunId, agentId, threadId, profile }, 'chat usage'),
     native: { owner, agentId, confirm: toolTurn.confirm },
   })
@@ -102,12 +116,16 @@ export async function modelTurn(
   return answer
 }
 
+interface ToolTurnOptions extends Pick<ToolTurn, 'handsOn' | 'onWaiting' | 'onSent'> {
+  chat: AgentModels['chat']
+  clicked: boolean
+}
+
 function forTools(
   services: ConversationServices,
   turn: Turn,
   input: RunInput,
-  { chat, clicked, handsOn }: { chat: AgentModels['chat']; clicked: boolean; handsOn: boolean },
-  onWaiting: () => void,
+  { chat, clicked, ...own }: ToolTurnOptions,
 ): ToolTurn {
   const { owner, agentId, threadId, userMessageId, runId, signal } = turn
   // Codex waits in the tool for the user's decision. Any other model is told that the card is showing, and goes on.
@@ -119,9 +137,8 @@ function forTools(
     scope: `chat:${turn.key}`,
     vision: !(chat instanceof Error) && chat.profile.vision,
     ownWords: ownWordsOf(input, { sent, clicked }),
-    handsOn,
     confirm: confirmAction(services, owner, origin, waitsForDecision ? signal : undefined),
     before: async () => signal.throwIfAborted(),
-    onWaiting,
+    ...own,
   }
 }

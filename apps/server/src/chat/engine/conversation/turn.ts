@@ -30,6 +30,8 @@ export interface ToolTurn extends Turn, ToolContext {
   handsOn: boolean
   /** Says that a card waits for the user. The turn then ends after this step, and owes no result. */
   onWaiting(): void
+  /** Says that the user will hear of a turn in which only `send_message` reaches them. */
+  onSent(): void
 }
 
 export function turnOf(owner: string, profile: AgentProfile, input: RunInput, signal: AbortSignal): Turn {

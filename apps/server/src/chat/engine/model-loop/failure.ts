@@ -1,13 +1,32 @@
 import { APICallError, type LanguageModelV4FinishReason } from '@ai-sdk/provider'
-import { modelErrorCategory } from '@assistant/domain/model-errors'
+import { isOutOfCredit, type ModelErrorCategory, modelErrorCategory } from '@assistant/domain/model-errors'
 import { modelErrorCode } from '#core/errors-catalog.ts'
 import { redactText } from '#core/log/index.ts'
 import { isRecord } from '#core/util/json.ts'
 import { head } from '#core/util/text.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
 import { RunError } from '../agent.ts'
+import type { Excess } from './types.ts'
 
 /** Some providers repeat the whole request behind their words. */
 const MAX_LENGTH = 1000
+
+/** What a status says of a failure. Providers' words are no guide beside it: they quote field names and numbers. */
+const CATEGORIES = new Map<number | undefined, ModelErrorCategory>([
+  [400, 'bad_request'],
+  [401, 'auth'],
+  [402, 'auth'],
+  [403, 'auth'],
+  [413, 'bad_request'],
+  [415, 'bad_request'],
+  [422, 'bad_request'],
+  [429, 'rate'],
+  [500, 'busy'],
+  [502, 'busy'],
+  [503, 'busy'],
+  [504, 'busy'],
+])
+const REFUSED_KEY = /api.?key.{0,20}(not valid|invalid|incorrect|expired)|(invalid|incorrect|expired).{0,20}api.?key/is
 
 /**
  * Only the beginning of the redacted text is kept of a provider's error: its other members hold the request, and maybe
@@ -15,28 +34,47 @@ const MAX_LENGTH = 1000
  */
 export function modelFailure(error: unknown): RunError {
   if (error instanceof RunError) return error
-  const message = head(redactText(describe(error)), MAX_LENGTH)
-  const category = modelErrorCategory(message)
-  return new RunError(message, modelErrorCode(category), category)
+  const status = statusOf(error)
+  const words = describe(error)
+  const message = head(redactText(status ? `${status} ${words}` : words), MAX_LENGTH)
+  const category = categoryOf(message, status)
+  return new RunError(message, modelErrorCode(category), category, status)
 }
 
-/** What a provider has found too many of, when it refused a call for its size. */
-export function excessOf(error: unknown): 'tokens' | 'bytes' | undefined {
-  const { message } = modelFailure(error)
+function categoryOf(message: string, status: number | undefined): ModelErrorCategory {
+  const category = CATEGORIES.get(status) ?? modelErrorCategory(message)
+  // Some providers refuse a key with a 400, and an empty account with a 429 as if waiting helped.
+  return isOutOfCredit(message) || (status === 400 && REFUSED_KEY.test(message)) ? 'auth' : category
+}
+
+/** What a provider has found too many of, when it refused a call for that. */
+export function excessOf(error: unknown): Excess | undefined {
+  const { message, status } = modelFailure(error)
   // A complaint about "max_tokens" is one about the answer.
-  const tooMany = /^4(00|13)\b.*(context|(?<!_|completion )token|too long|input length|过长)|context_length_exceeded/is
-  if (tooMany.test(message)) return 'tokens'
-  return /^413\b/.test(message) ? 'bytes' : undefined
+  const tooMany = /context|(?<!_|completion )token|too long|input length|过长/i
+  const refusesSize = status === 400 || status === 413
+  if ((refusesSize && tooMany.test(message)) || /context_length_exceeded/i.test(message)) return 'tokens'
+  if (status === 413) return 'bytes'
+  // A local server fails at a picture for which its model has no eyes.
+  const refusesPart =
+    status === 400 || status === 415 || status === 422 || (status === 500 && /not supported/i.test(message))
+  return refusesPart && /image|picture|\bvision\b|图片|图像/i.test(message) ? 'pictures' : undefined
 }
 
-/** Puts in front what the category is read from, since providers leave it out of their words. */
+export function tooLong(): RunError {
+  return new RunError(zhCN.models.tooLong, modelErrorCode('bad_request'), 'bad_request')
+}
+
+/** An error in the middle of a stream has no status of its own, but often names one as its code. */
+function statusOf(error: unknown): number | undefined {
+  const status = isRecord(error) ? Number(error.statusCode ?? error.code) : Number.NaN
+  return status >= 400 && status < 600 ? status : undefined
+}
+
 function describe(error: unknown): string {
   if (!isRecord(error)) return String(error)
   const message = [nameOf(error), wordsOf(error)].filter(Boolean).join(': ')
-  // An error in the middle of a stream has no status of its own, but often names one as its code.
-  const status = Number(error.statusCode ?? error.code)
-  if (status >= 400 && status < 600) return `${status} ${message}`
-  if (!APICallError.isInstance(error)) return message
+  if (statusOf(error) || !APICallError.isInstance(error)) return message
   if (error.isRetryable) return `Connection error: ${message}`
   // The library only says that it can't read the answer. The cause quotes it.
   return error.cause ? describe(error.cause) : message

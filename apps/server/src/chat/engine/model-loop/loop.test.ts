@@ -165,7 +165,8 @@ describe('tool results', () => {
       0,
     ],
     ['no arguments at all', { name: 'echo', args: '' }, '{}', 1],
-  ])('%s', async (_, call, content, starts) => {
+    ['arguments written into a text', { name: 'echo', args: '"{\\"a\\":1}"' }, '{"a":1}', 1, '{"a":1}'],
+  ])('%s', async (_, call, content, starts, remembered = '{}') => {
     await using provider = await scriptedProvider([{ toolCalls: [call] }, 'Done'])
     const tools = [
       tool('fail', () => Promise.reject(new Error(`No: ${TOKEN}`))),
@@ -177,7 +178,7 @@ describe('tool results', () => {
     expect(resultsOf(events)).toEqual([content])
     expect(startsOf(events)).toHaveLength(starts)
     expect(lastSent(provider).slice(1)).toMatchObject([
-      { tool_calls: [{ function: { arguments: '{}' } }] },
+      { tool_calls: [{ function: { arguments: remembered } }] },
       { content },
     ])
   })
@@ -206,6 +207,12 @@ describe('tool results', () => {
     await using provider = await scriptedProvider([{ toolCalls: [{ name: 'multi_tool_use.parallel' }] }, 'Done'])
     await modelTurn({ model: provider.model() })
     expect(lastSent(provider)[1]?.tool_calls).toMatchObject([{ function: { name: 'multi_tool_use_parallel' } }])
+  })
+
+  test('a tool that is called without its prefix is named in full', async () => {
+    await using provider = await scriptedProvider([{ toolCalls: [{ name: 'browser_read' }] }, 'Done'])
+    await modelTurn({ model: provider.model(), tools: [{ ...tool('look'), name: 'cu_browser_read' }] })
+    expect(lastSent(provider).at(-1)?.content).toContain('请用 cu_browser_read')
   })
 
   test("what no provider takes is left out of the user's message, and a picture gets its right name", async () => {
@@ -313,7 +320,26 @@ describe('steps', () => {
   ])('reminds the model to speak: %s', async (_, resultOwed, script, notes) => {
     await using provider = await scriptedProvider(script)
     await modelTurn({ model: provider.model(), tools: [tool('look')], chatTurn: { resultOwed } })
-    expect(systemPrompts(provider)).toEqual(notes.map((note) => `Be kind.\n\n${note}`.trim()))
+    // In front of the history, a note would have the provider read all of it anew.
+    expect(new Set(systemPrompts(provider))).toEqual(new Set(['Be kind.']))
+    const asked = provider.requests.map(({ body }) => body.messages[1]?.content)
+    expect(asked).toEqual(notes.map((note) => `Hello\n\n${note}`.trim()))
+  })
+
+  test.each<[string, Answer[], number]>([
+    ['is asked to send its words', [{ text: '该喝水了' }, { toolCalls: [{ name: 'send' }] }, { text: '已发送' }], 1],
+    ['may have meant them for nobody', [{ text: '不用说' }, { text: '没有要说的' }], 0],
+    ['is left alone when it has sent some', [{ toolCalls: [{ name: 'send' }] }, { text: '已发送' }], 1],
+    ['is left alone when it is silent', [{ text: '' }], 0],
+  ])('a model whose plain words reach nobody %s', async (_, script, messages) => {
+    await using provider = await scriptedProvider(script)
+    let sent = 0
+    const chatTurn = { resultOwed: false, isHeard: () => sent > 0 }
+    await modelTurn({ model: provider.model(), tools: [tool('send', () => ++sent)], chatTurn })
+    expect([sent, provider.requests.length]).toEqual([messages, script.length])
+    const sawReminder = provider.requests.map(({ body }) => JSON.stringify(body).includes(zhCN.models.unheard))
+    expect(sawReminder.filter(Boolean)).toHaveLength(script[0]?.text ? 1 : 0)
+    expect(JSON.stringify(provider.requests)).not.toContain(acknowledgeTools)
   })
 })
 
@@ -424,6 +450,8 @@ describe('failures', () => {
     ['an answer cut at the output limit', { text: 'Half', finishReason: 'length' }, 'unknown', 1],
     ['calls that are cut each time', { ...look, finishReason: 'length' }, 'unknown', 3],
     ['an empty account behind a 429', { error: { status: 429, message: '余额不足' } }, 'auth', 1],
+    ['a refused key behind a 400', { error: { status: 400, message: 'API key not valid.' } }, 'auth', 1],
+    ['a field with a number', { error: { status: 400, message: "Invalid 'messages[401].key'" } }, 'bad_request', 1],
     [
       'an error that quotes the request',
       { error: { status: 400, message: `${'字'.repeat(1000)} 429` } },

@@ -1,6 +1,8 @@
+import { randomUUID } from 'node:crypto'
 import { EventType } from '@ag-ui/core'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { codexAgent } from '../../codex/agent/index.ts'
+import type { ChatMessage } from '../../messages/types.ts'
 import type { ResolvedModel } from '../../models/profile.ts'
 import { type Agent, REPLIED, type RunContext, RunError, type RunInput } from '../agent.ts'
 import { modelHistory } from '../model-history.ts'
@@ -34,6 +36,7 @@ export function modelLoopAgent(options: LoopOptions): Agent {
 
 async function runTurn(model: ResolvedModel, options: LoopOptions, input: RunInput, run: RunContext): Promise<void> {
   const { maxSteps, stepLimitNote, chatTurn } = options
+  const { userWaits = false, isHeard } = chatTurn ?? {}
   const system = systemText(options.prompt, input)
   const toolbox = new Toolbox(options.tools, input, run, model.profile)
   const calls = new ModelCalls(model, options, input, run)
@@ -45,13 +48,15 @@ async function runTurn(model: ResolvedModel, options: LoopOptions, input: RunInp
 
   try {
     for (let step = 0; goesOn && step < maxSteps; step++) {
-      const question = { system: [system, note], messages, tools: toolbox.offered }
-      const answer = await (step === 0 && chatTurn?.userWaits ? askForWords(calls, question) : calls.ask(question))
+      const question = { system, note, messages, tools: toolbox.offered }
+      const answer = isHeard
+        ? await askToSend(calls, question, isHeard)
+        : await (step === 0 && userWaits ? askForWords(calls, question) : calls.ask(question))
       const isReply = chatTurn && answer.calls.length === 0 && answer.text.trim()
       if (isReply) run.emit({ type: EventType.CUSTOM, name: REPLIED, value: {} })
       const results = answer.cut ? toolbox.refuse(answer.calls, zhCN.models.callCut) : await toolbox.run(answer.calls)
       messages = [...messages, ...answer.messages, ...results]
-      note = chatTurn && step === 0 && !answer.spokeFirst ? zhCN.chat.acknowledgeTools : ''
+      note = chatTurn && !isHeard && step === 0 && !answer.spokeFirst ? zhCN.chat.acknowledgeTools : ''
 
       const waitsForPage = results.length < answer.calls.length
       goesOn = results.length > 0 && !waitsForPage && options.shouldContinue()
@@ -59,7 +64,7 @@ async function runTurn(model: ResolvedModel, options: LoopOptions, input: RunInp
     }
 
     if (goesOn && stepLimitNote !== undefined) {
-      await calls.ask({ system: [system, note, zhCN.chat.stepLimitSummary], messages })
+      await calls.ask({ system: `${system}\n\n${zhCN.chat.stepLimitSummary}`.trim(), note, messages })
       throw new RunError(stepLimitNote, 'OV-MODEL-STEP_LIMIT')
     }
   } finally {
@@ -74,6 +79,14 @@ async function askForWords(calls: ModelCalls, question: Question): Promise<Answe
   const answer = isBlank(first) ? await calls.ask(question) : first
   if (isBlank(answer)) throw new Error('模型两次都没有回答。')
   return answer
+}
+
+/** A model may answer in plain words where the user hears only what it sends. Once it is told, it can still send them. */
+async function askToSend(calls: ModelCalls, question: Question, isHeard: () => boolean): Promise<Answer> {
+  const answer = await calls.ask(question)
+  if (answer.calls.length > 0 || !answer.text.trim() || isHeard()) return answer
+  const reminder: ChatMessage = { id: randomUUID(), role: 'user', content: zhCN.models.unheard }
+  return calls.ask({ ...question, messages: [...question.messages, ...answer.messages, reminder] })
 }
 
 function systemText(prompt: string, { context, state }: RunInput): string {

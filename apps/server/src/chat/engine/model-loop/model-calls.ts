@@ -2,6 +2,7 @@ import type { LanguageModelV4FinishReason, LanguageModelV4FunctionTool } from '@
 import { ModelCallMeter } from '#core/usage/meter.ts'
 import { BROWSER_CODEC_GUIDANCE, encodeBrowserMessages } from '../../history/browser-lossless.ts'
 import { isBrowserTool } from '../../history/browser-results.ts'
+import { withText } from '../../messages/content.ts'
 import type { ChatMessage } from '../../messages/types.ts'
 import type { ResolvedModel } from '../../models/profile.ts'
 import type { RunContext, RunInput } from '../agent.ts'
@@ -16,9 +17,10 @@ import { toPrompt } from './prompt.ts'
 import type { LoopOptions } from './types.ts'
 
 export interface Question {
-  /** The system prompt and the notes for this step. */
-  system: string[]
+  system: string
   messages: ChatMessage[]
+  /** For this call only. It goes behind the user's last words, so that the provider needn't read all before them anew. */
+  note?: string
   tools?: LanguageModelV4FunctionTool[]
 }
 
@@ -83,10 +85,10 @@ export class ModelCalls {
   }
 
   /** The copy that one call sends: without credentials, then with its browser snapshots packed. */
-  #prompt({ system, messages, tools = [] }: Question): PromptMessage[] {
-    const encoded = encodeBrowserMessages(this.#redact(messages))
+  #prompt({ system, messages, note, tools = [] }: Question): PromptMessage[] {
+    const encoded = encodeBrowserMessages(this.#redact(note ? withNote(messages, note) : messages))
     this.#explainSnapshots ||= encoded.changed > 0 || tools.some(({ name }) => isBrowserTool(name))
-    const texts = this.#explainSnapshots ? [...system, BROWSER_CODEC_GUIDANCE] : system
+    const texts = [system, this.#explainSnapshots && BROWSER_CODEC_GUIDANCE]
     // One system message, since some servers take no more.
     return toPrompt(this.#redact(texts.filter(Boolean).join('\n\n')), encoded.messages, {
       vision: this.#model.profile.vision,
@@ -131,6 +133,13 @@ export class ModelCalls {
     answer.end()
     return answer
   }
+}
+
+function withNote(messages: ChatMessage[], note: string): ChatMessage[] {
+  const last = messages.findLastIndex(({ role }) => role === 'user')
+  return messages.map((message, index) =>
+    index === last ? { ...message, content: withText(message.content, note, 'after') } : message,
+  )
 }
 
 function isSignedReasoning(part: AssistantPart): boolean {

@@ -4,10 +4,11 @@ import type {
   LanguageModelV4TextPart,
   LanguageModelV4ToolResultOutput,
 } from '@ai-sdk/provider'
-import { isRecord, MAX_JSON_DEPTH, nestsDeeperThan, parseJson } from '#core/util/json.ts'
+import { isRecord } from '#core/util/json.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Content, type MediaPart, parsePartList, partText, textOf } from '../../messages/content.ts'
 import type { ChatMessage, ToolCall } from '../../messages/types.ts'
+import { parseArguments } from '../arguments.ts'
 import type { AssistantPart, PromptMessage } from '../providers/provider.ts'
 import { withoutImages } from './tool-results.ts'
 
@@ -59,12 +60,6 @@ export function toPrompt(system: string, messages: readonly ChatMessage[], optio
 export function callPart({ id, function: { name, arguments: text } }: ToolCall): AssistantPart {
   const input = parseArguments(text)
   return { type: 'tool-call', toolCallId: id, toolName: plainName(name), input: isRecord(input) ? input : {} }
-}
-
-/** `undefined` for what is no JSON, or is nested so deeply that it could be neither checked nor sent back. */
-export function parseArguments(text: string): unknown {
-  const args = parseJson(text)
-  return nestsDeeperThan(args, MAX_JSON_DEPTH) ? undefined : args
 }
 
 /** A model may make up a name such as "functions.search", which providers refuse in every later history. */

@@ -1,6 +1,6 @@
 import { isRecord, parseJson } from '#core/util/json.ts'
 import type { ChatMessage, ToolCall } from '../../messages/types.ts'
-import { parseArguments } from './prompt.ts'
+import { parseArguments } from '../arguments.ts'
 
 const MAX_FAILURES = 10
 

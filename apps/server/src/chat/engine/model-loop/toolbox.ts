@@ -6,8 +6,8 @@ import { messageOf } from '#core/util/text.ts'
 import { type Content, isPartList } from '../../messages/content.ts'
 import type { ChatMessage, ToolCall } from '../../messages/types.ts'
 import { type RunContext, type RunInput, TOOL_STARTED } from '../agent.ts'
+import { parseArguments } from '../arguments.ts'
 import { jsonSchemaOf, type ToolDefinition } from '../tool.ts'
-import { parseArguments } from './prompt.ts'
 import { stateTools } from './state.ts'
 import { maskResult, resultText, textOnlyToolResult, withoutImages } from './tool-results.ts'
 
@@ -73,7 +73,11 @@ export class Toolbox {
 
   async #execute({ id, function: { name, arguments: text } }: ToolCall): Promise<Content> {
     const tool = this.#own.get(name)
-    if (!tool) throw new Error(`没有名为 ${name} 的工具。`)
+    if (!tool) {
+      // The computer's own tools name each other without the prefix that they have here.
+      const meant = [...this.#own.keys()].find((known) => known.endsWith(`_${name}`))
+      throw new Error(`没有名为 ${name} 的工具${meant ? `，请用 ${meant}` : ''}。`)
+    }
     const args = parseArguments(text)
     if (args === undefined) throw new Error('参数不是有效的 JSON，工具没有执行。')
     this.#run.emit({ type: EventType.CUSTOM, name: TOOL_STARTED, value: { toolCallId: id } })

@@ -4,6 +4,9 @@ import type { ResolvedModel } from '../../models/profile.ts'
 import type { Confirm } from '../confirm.ts'
 import type { ToolDefinition } from '../tool.ts'
 
+/** What was too much for a provider. Of pictures, some take none. */
+export type Excess = 'tokens' | 'bytes' | 'pictures'
+
 export interface LoopOptions {
   /** An error fails the run. */
   model: ResolvedModel | Error
@@ -20,16 +23,18 @@ export interface LoopOptions {
     resultOwed: boolean
     /** The user has just spoken, so silence is no answer. */
     userWaits?: boolean
+    /** Given where the user hears only what a tool sends: whether it has sent anything yet. */
+    isHeard?: () => boolean
   }
   /** May shorten what one call sends. When it fails, the messages go out as they are. */
   foldTurn?(messages: ChatMessage[]): Promise<ChatMessage[] | undefined>
   /**
-   * The same after the provider has refused a call for its size. Nothing when there is no more to leave out. `accepted`
-   * is called once the provider has taken it.
+   * The same after the provider has refused a call for its size or its pictures. Nothing when there is no more to leave
+   * out. `accepted` is called once the provider has taken it.
    */
   foldRefused?(
     messages: ChatMessage[],
-    excess: 'tokens' | 'bytes',
+    excess: Excess,
   ): Promise<{ messages: ChatMessage[]; accepted(): void } | undefined>
   /**
    * A call that fails in a way that may pass is made again after each of these waits. Then the events of an answer come

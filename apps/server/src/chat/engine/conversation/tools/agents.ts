@@ -2,6 +2,7 @@
 import { z } from 'zod'
 import type { Store } from '#core/db/store.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { CLASSMATE_RUNS } from '../../../agents/classmates/types.ts'
 import { type AgentProfile, agentInputSchema } from '../../../agents/profile.ts'
 import { type Trigger, TURNS } from '../../../threads/types.ts'
 import { defineTool, type ToolDefinition } from '../../tool.ts'
@@ -17,7 +18,7 @@ export interface HandOffs {
   isSent(threadId: string): boolean
   roster(owner: string, parent: Parent): Promise<string>
   dispatch(owner: string, parent: Parent, work: { agentId: string; message: string; key: string }): Promise<unknown>
-  steer(owner: string, parent: Parent, addition: { runId: string; message: string }): Promise<unknown>
+  steer(owner: string, parent: Parent, addition: { runId: string; message: string; key: string }): Promise<unknown>
 }
 
 type Parent = Pick<Turn, 'threadId' | 'agentId'>
@@ -40,35 +41,59 @@ export function updateProfile(agents: Pick<AgentDirectory, 'update'>, { owner, a
 }
 
 /** The classmates that a turn may hand work to. Work that was itself handed on goes no further. */
-export function handOffsOf(classmates: HandOffs, { threadId, handsOn }: ToolTurn): HandOffs | undefined {
-  return handsOn && !classmates.isSent(threadId) ? classmates : undefined
+export function handOffsOf(classmates: HandOffs, { threadId }: Turn): HandOffs | undefined {
+  return classmates.isSent(threadId) ? undefined : classmates
 }
 
 /** So many turns may bring back what was handed on, one after another, and hand on more. */
 const MAX_ROUNDS = 10
-/** Turns of other kinds may lie between. */
-const TURNS_LOOKED_AT = 5 * MAX_ROUNDS
+/** Those that bring a result and hand on nothing lie between. */
+const TURNS_LOOKED_AT = 500
+
+interface LookedAtTurn {
+  trigger: Trigger
+  startedAt: string
+  endedAt: string | null
+  beginsAnew: boolean
+}
 
 /**
  * Each result wakes the agent that has handed the work on, so two could pass it to and fro without end. False once that
  * has gone on for a while with no word of the user, and nothing new from a routine, a check-in or a monitor.
  */
 export async function mayHandOn(store: Pick<Store, 'query'>, { owner, threadId }: Turn): Promise<boolean> {
-  const { rows: newestFirst } = await store.query<{ trigger: Trigger; beginsAnew: boolean }>(
-    `select trigger, trigger = 'user' or exists (
+  const { rows: newestFirst } = await store.query<LookedAtTurn>(
+    `select trigger, "startedAt", "endedAt", trigger = 'user' or exists (
        select from jsonb_array_elements_text("taskIds") told
          join records task on (task.owner, task.kind, task.id) = ($1, 'tasks', told)
        where task.data->>'routineId' is not null or task.data->>'kind' = 'monitor') as "beginsAnew"
      from (
-       select data->>'trigger' as trigger, data->'taskIds' as "taskIds", data->>'startedAt' collate "C" as started
+       select data->>'trigger' as trigger, data->'taskIds' as "taskIds", data->>'endedAt' as "endedAt",
+         data->>'startedAt' collate "C" as "startedAt"
        from records where owner = $1 and kind = '${TURNS}' and data->>'threadId' = $2
-       order by started desc limit ${TURNS_LOOKED_AT}) turns
-     order by started desc`,
+       order by "startedAt" desc limit ${TURNS_LOOKED_AT}) turns
+     order by "startedAt" desc`,
     [owner, threadId],
   )
   const beginning = newestFirst.findIndex(({ beginsAnew }) => beginsAnew)
   const since = beginning < 0 ? newestFirst : newestFirst.slice(0, beginning)
-  return since.filter(({ trigger }) => trigger === 'result').length < MAX_ROUNDS
+  const rounds = since.filter(({ trigger }) => trigger === 'result')
+  if (rounds.length < MAX_ROUNDS) return true
+
+  const { rows: handedOn } = await store.query<{ at: string }>(
+    `select coalesce(data->>'startedAt', data->>'createdAt') as at from records
+     where owner = $1 and (kind = '${CLASSMATE_RUNS}' and data->>'parentThreadId' = $2
+       or kind = 'tasks' and data->>'originThreadId' = $2 and data->>'routineId' is null)`,
+    [owner, threadId],
+  )
+  const handsOn = ({ startedAt, endedAt }: LookedAtTurn) =>
+    handedOn.some(({ at }) => startedAt <= at && (!endedAt || at <= endedAt))
+  return rounds.filter(handsOn).length < MAX_ROUNDS
+}
+
+/** Stays on offer where it may hand on nothing, so that the model learns what to do instead. */
+export function handingOn({ handsOn }: ToolTurn, tool: ToolDefinition): ToolDefinition {
+  return handsOn ? tool : { ...tool, execute: async () => ({ error: zhCN.chatTools.askBeforeMore }) }
 }
 
 export function sendToAgent(classmates: Pick<HandOffs, 'steer' | 'dispatch'>, turn: Turn): ToolDefinition {
@@ -80,7 +105,7 @@ export function sendToAgent(classmates: Pick<HandOffs, 'steer' | 'dispatch'>, tu
     parameters: sendParameters,
     execute: ({ agentId, message, runId }) =>
       runId
-        ? classmates.steer(owner, parent, { runId, message })
+        ? classmates.steer(owner, parent, { runId, message, key: requestKey(turn, 'send', [runId, message]) })
         : classmates.dispatch(owner, parent, { agentId, message, key: requestKey(turn, 'send', [agentId, message]) }),
   })
 }

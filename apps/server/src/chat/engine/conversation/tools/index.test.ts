@@ -212,8 +212,19 @@ describe('background work', () => {
     expect(background.createTask.mock.calls.map(([, task]) => task.kind)).toEqual(['agent'])
   })
 
+  it('watches no page by a task', async () => {
+    const background = backgroundWork()
+    const { call } = await toolsWith({ background })
+    expect(await call('delegate_task', { prompt: '盯着它', kind: 'monitor' })).toEqual({
+      error: zhCN.chatTools.watchInstead,
+    })
+    expect(background.createTask).not.toHaveBeenCalled()
+  })
+
   it.each([
-    [{}, { tasksOf: 'a7', memories: ['only for a7'] }],
+    [{}, { tasksOf: 'a7' }],
+    [{ search: ' 房租 合同 ' }, { tasksWith: '房租 合同', of: 'a7' }],
+    [{ search: '房租', all: true }, { tasksWith: '房租' }],
     [{ agentId: 'a2' }, { tasksOf: 'a2' }],
     [{ agentId: 'nobody' }, { error: 'No such agent' }],
     [{ all: true }, { classmates: [{ id: 'default', name: '墨萤', running: ['task of default'] }] }],
@@ -236,12 +247,11 @@ describe('the agent and its classmates', () => {
     await call('send_to_agent', { agentId: 'a2', message: 'Find trains' })
     await call('send_to_agent', { agentId: 'a2', message: 'Only at night', runId: 'h1' })
     const parent = { threadId: THREAD, agentId: 'default' }
-    expect(classmates.dispatch).toHaveBeenCalledExactlyOnceWith(OWNER, parent, {
-      agentId: 'a2',
-      message: 'Find trains',
-      key: expect.stringContaining(`${THREAD}:`),
-    })
-    expect(classmates.steer).toHaveBeenCalledExactlyOnceWith(OWNER, parent, { runId: 'h1', message: 'Only at night' })
+    const key = expect.stringContaining(`${THREAD}:`)
+    const work = { agentId: 'a2', message: 'Find trains', key }
+    expect(classmates.dispatch).toHaveBeenCalledExactlyOnceWith(OWNER, parent, work)
+    const addition = { runId: 'h1', message: 'Only at night', key }
+    expect(classmates.steer).toHaveBeenCalledExactlyOnceWith(OWNER, parent, addition)
   })
 })
 

@@ -6,7 +6,7 @@ import type { AgentModels } from '../models.ts'
 import { orElse } from '../or-else.ts'
 import type { ConversationServices } from '../services.ts'
 import type { ToolTurn } from '../turn.ts'
-import { handOffsOf, sendToAgent, updateProfile } from './agents.ts'
+import { handingOn, handOffsOf, sendToAgent, updateProfile } from './agents.ts'
 import { cancelPendingAction } from './approvals.ts'
 import { agentStatus, createGoal, delegateTask, saveArtifact, watchPage } from './background.ts'
 import { announcingMemories, leaseDesktop, pieceOf, toolsOf } from './families.ts'
@@ -57,7 +57,8 @@ export async function chatTools(
     saveArtifact(background, turn),
     search && searchWeb(search, models, turn),
     browser && browseWeb(browser, choices, turn),
-    turn.handsOn ? delegateTask(background, turn, { documents: workspace !== undefined }) : undefined,
+    // A hand-off is in the background already, and its end mustn't be told before the task's.
+    handOffs && handingOn(turn, delegateTask(background, turn, { documents: workspace !== undefined })),
     agentStatus(background, agents, turn),
     updateProfile(agents, turn),
     createGoal(background, turn),
@@ -67,8 +68,8 @@ export async function chatTools(
     toolsOf(families.skills, turn),
     toolsOf(families.conversations, turn),
     toolsOf(families.todos, turn),
-    handOffs && sendToAgent(handOffs, turn),
-    wakeResults(props) && sendMessageTool(),
+    handOffs && handingOn(turn, sendToAgent(handOffs, turn)),
+    wakeResults(props) && sendMessageTool(turn),
     orElse([], 'MCP tools', () => families.mcp.tools(turn)),
     toolsOf(families.extensions, turn),
     toolsOf(families.connections, turn),

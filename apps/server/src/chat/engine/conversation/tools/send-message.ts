@@ -5,6 +5,7 @@ import { isRecord, parseJson } from '#core/util/json.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type ChatMessage, messageKind, type ReturnedMark, returnedMessage } from '../../../messages/types.ts'
 import type { ForwardedProps } from '../../agent.ts'
+import { fitArguments, parseArguments } from '../../arguments.ts'
 import { defineTool, type ToolDefinition } from '../../tool.ts'
 
 export const SEND_MESSAGE = 'send_message'
@@ -22,12 +23,15 @@ export function wakeResults({ trigger, taskIds, title }: ForwardedProps): WakeRe
 }
 
 /** The call does nothing by itself: `sentMessages` delivers when the turn is stored. */
-export function sendMessageTool(): ToolDefinition {
+export function sendMessageTool({ onSent }: { onSent(): void }): ToolDefinition {
   return defineTool({
     name: SEND_MESSAGE,
     description: zhCN.proactive.sendMessageTool,
     parameters: sendMessageSchema,
-    execute: () => zhCN.proactive.sendMessageSent,
+    execute() {
+      onSent()
+      return zhCN.proactive.sendMessageSent
+    },
   })
 }
 
@@ -42,8 +46,9 @@ export function sentMessages(messages: readonly ChatMessage[], earlier: Readonly
     if (earlier.has(message.id)) return [message]
     if (message.role === 'assistant') {
       for (const { id, function: call } of message.toolCalls ?? []) {
+        // Read as the tool itself has, which then said that it was sent.
         const content =
-          call.name === SEND_MESSAGE && sendMessageSchema.safeParse(parseJson(call.arguments)).data?.message
+          call.name === SEND_MESSAGE && fitArguments(sendMessageSchema, parseArguments(call.arguments)).data?.message
         if (!content) continue
         // A provider that numbers its calls may repeat the id of one that has been folded out of its sight.
         const unique = earlier.has(sentMessageId(id)) ? `${message.id}:${id}` : id

@@ -47,10 +47,10 @@ export async function classroom(
   const agent: Agent = { run: async (input, run) => turns.shift()?.run(input, run) }
   const makeAgent = vi.fn(async () => agent)
   const createConversationAgent = vi.fn(async () => agent)
-  const unheard = { notifier: { notify() {} }, proactive: { told() {}, untold() {} } }
+  const unheard = { notifier: { notify() {} }, proactive: { resumed() {} } }
   const serverTurns = { agents, threads, runner, bus, createConversationAgent, ...unheard }
   const resume = new ChatResume({ store, threads, runner, continueTurn: turnContinuation(serverTurns) })
-  const approvals = new ChatApprovals({ ...serverTurns, store, resume: approvalResume(serverTurns), stopGraceMs: 0 })
+  const approvals = new ChatApprovals({ ...serverTurns, store, resume: approvalResume(serverTurns) })
   const execute = vi.fn<ActionServiceOptions['execute']>(async () => 'done')
   const actions = new ActionService(store, {
     ...actionDefaults,

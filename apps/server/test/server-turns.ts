@@ -23,7 +23,7 @@ export async function serverTurns(store?: Store) {
     agents: { get: vi.fn(async (_owner: string, agentId: string) => profiles.get(agentId)) },
     createConversationAgent: vi.fn(async (): Promise<Agent> => ({ run: answer })),
     notifier: { notify: vi.fn() },
-    proactive: { told: vi.fn(), untold: vi.fn() },
+    proactive: { resumed: vi.fn() },
   } satisfies ServerTurnServices
 
   const announced: BusEvent['data'][] = []

@@ -12,6 +12,7 @@ import { Proactive } from '#background/proactive/queue.ts'
 import { Routines } from '#background/routines/store.ts'
 import { complete } from '#chat/engine/model-loop/index.ts'
 import { backgroundFailure } from '#core/log/index.ts'
+import { followTimeZone } from '#core/util/time.ts'
 import type { Chat } from './chat.ts'
 import type { Computer } from './computer.ts'
 import type { Connected } from './connections.ts'
@@ -57,6 +58,7 @@ export function buildBackground(
 function maintenanceOf(built: Core & Chat & AroundTasks & TaskServices): Maintenance {
   const { store, worker, outcomes, monitors, routineRuns, memories, ideas, feed, consolidator } = built
   return new Maintenance({
+    'time zone': async () => followTimeZone(),
     network: (signal) => worker.networkIsBack(signal),
     outcomes: (signal) => outcomes.publishPending(signal),
     monitors: () => monitors.activateAll(),

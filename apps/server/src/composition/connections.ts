@@ -1,10 +1,11 @@
 import { homedir } from 'node:os'
 import { keyVariables } from '#chat/models/profile.ts'
 import { connectionResume } from '#chat/turns/connection-turns.ts'
+import type { OwedTurns } from '#chat/turns/owed-turns.ts'
 import { agentConfigured } from '#chat/turns/setup.ts'
 import { darwinShell } from '#computer/host/shell-darwin.ts'
 import { Extensions } from '#connections/extensions/extensions.ts'
-import { ConnectionResumes } from '#connections/mcp/cards/resumes.ts'
+import { connectionResumes } from '#connections/mcp/cards/resumes.ts'
 import { mcpConfigPath } from '#connections/mcp/config/file.ts'
 import { ConnectorLibrary } from '#connections/mcp/library/library.ts'
 import { Connections } from '#connections/mcp/service/connections.ts'
@@ -24,7 +25,7 @@ import type { Later } from './system.ts'
 export interface Connected {
   extensionRuntime: ExtensionRuntime
   connections: Connections
-  connectionResumes: ConnectionResumes
+  connectionResumes: OwedTurns
   extensions: Extensions
   skills: PackageSkills
   library: ConnectorLibrary
@@ -87,13 +88,13 @@ function mcpServices({ config, store, secrets, events, threads, runner }: Core &
   })
   connections.onChanged((owner, id) => events.publish(owner, 'connection.updated', { id, serviceId: id }))
 
-  const connectionResumes = new ConnectionResumes({
+  const resumes = connectionResumes({
     store,
     connections,
     threads,
     runner,
-    resume: (card, claim, signal) => connectionResume({ ...later(), bus: events })(card, claim, signal),
+    resume: (card, claim) => connectionResume({ ...later(), bus: events })(card, claim),
     resumeTask: (card) => later().tasks.resumeConnected(card),
   })
-  return { extensionRuntime, connections, connectionResumes }
+  return { extensionRuntime, connections, connectionResumes: resumes }
 }

@@ -34,7 +34,6 @@ import { connectionCardDelivery } from '#chat/turns/connection-turns.ts'
 import type { BrowserSession } from '#computer/browser-worker/session.ts'
 import { modelSearch } from '#computer/search/model-search.ts'
 import { AppError } from '#core/errors.ts'
-import { backgroundFailure } from '#core/log/index.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { AroundTasks } from './background.ts'
 import type { Chat } from './chat.ts'
@@ -84,8 +83,7 @@ export function buildTasks(built: BeforeTasks, later: Later): TaskServices {
     },
     cleanUp: (owner, task) => cleanUpAfter(built, owner, task),
     // A card may have been connected while its task was still running.
-    onUpdated: () =>
-      void built.connectionResumes.flush().catch((error) => backgroundFailure('resume connected task', error)),
+    onUpdated: () => built.connectionResumes.kick(),
   })
   const monitors = new Monitors({ ...built, tasks, worker, notifications })
   const goals = new Goals({

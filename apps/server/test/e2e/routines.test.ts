@@ -22,7 +22,6 @@ test('a reminder comes once after a downtime, and a webhook call with its key st
   await user.stopServer()
 
   says.task.push(finishing('该喝水了'))
-  says.result.push(sending('记得喝水'))
   user = await startAt('06-12T23:00')
   await eventually(() => expect(notified(user)).toBe(1))
   await user.stopServer()
@@ -50,7 +49,7 @@ test('a reminder comes once after a downtime, and a webhook call with its key st
   expect(await hook(key)).toBe(200)
   await eventually(() => expect(notified(user)).toBe(2))
   expect(asked.task.map(shownIn)).toEqual([expect.stringContaining('提醒我喝水'), expect.stringContaining('磁盘满了')])
-  expect(await user.words(await mainThread(user))).toEqual(['记得喝水', '磁盘满了，要清理'])
+  expect(await user.words(await mainThread(user))).toEqual(['该喝水了', '磁盘满了，要清理'])
   expect(await user.call('GET', '/agent/routines')).toMatchObject({
     routines: [{ id, recentRuns: [{ status: 'succeeded' }] }],
   })

@@ -235,7 +235,7 @@ test('monitors, spending, goals, ideas, routines and the digest', SCENARIO, asyn
     kind: 'finance',
     input: { csv: 'date,description,amount,category\n2024-01-01,面,12.5,吃' },
   })
-  await events.sees('notification', { body: '1 笔交易 · 支出 12.50' })
+  await events.sees('notification', { body: expect.stringMatching(/^1 笔交易 · 支出 12.50\n.*支出按类别：吃 12.50/s) })
 
   const goal = await post<Goal>('/goals', { title: '考驾照' })
   const idea = (await post<Idea[]>('/ideas/refresh')).find(({ input }) => input.goalId === goal.id)

@@ -78,6 +78,15 @@ test.each<[Partial<Task>, string]>([
   [{ error: 'fetch failed' }, '暂时连不上模型，请检查网络和模型服务地址。改好后可以重试这件事。'],
   [{ error: '402 Insufficient Balance' }, '模型账户的余额用完了，请充值或换一个模型。改好后可以重试这件事。'],
   [{ error: 'code 14012' }, 'code 14012'],
+  [{ error: 'HTTP 401', errorCategory: null }, 'HTTP 401'],
+  [
+    { error: 'No route', errorCategory: 'network', kind: 'document' },
+    '暂时连不上模型，请检查网络和模型服务地址。改好后可以重试这件事。',
+  ],
+  [
+    { error: zhCN.models.missingKey('main', 'env:A_API_KEY'), errorCategory: 'auth' },
+    zhCN.models.missingKey('main', 'env:A_API_KEY'),
+  ],
   [{ error: '第 401 行的列数不对。', kind: 'finance' }, '第 401 行的列数不对。'],
 ])('the failure %j is told as %s', async (failure, text) => {
   const bench = await backgroundBench()

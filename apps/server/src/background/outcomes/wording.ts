@@ -1,13 +1,13 @@
 /** What the user is told of a task's state, and the keys under which each state is told once. */
-import { isOutOfCredit } from '@assistant/domain/model-errors'
+import { isOutOfCredit, modelErrorCategory } from '@assistant/domain/model-errors'
 import { sha256Hex } from '#core/util/hash.ts'
 import { firstParagraph, head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Task, type TaskNotice, taskAnswers } from '../tasks/types.ts'
 
 const MAX_SUMMARY = 300
-const WRONG_KEY = /\b401\b|authentication fails|invalid.*key/i
-const NO_NETWORK = /connection error|fetch failed|ECONNREFUSED|ENOTFOUND|network/i
+/** Our own words for it say which one. */
+const NAMES_MISSING_KEY = /没有可用的 API key/
 const texts = zhCN.tasks
 
 /** `undefined` for a status that is no news. */
@@ -40,15 +40,29 @@ export function reportKeyOf(task: Task): string | undefined {
 }
 
 /**
- * With a model's failure put into words that say what to do. A "401" in a CSV's or an action's error is none.
- * `repeats`: a routine will run the task again by itself.
+ * With a model's failure put into words that say what to do. `repeats`: a routine will run the task again by itself.
  */
 export function withFriendlyError(task: Task, { repeats }: { repeats: boolean }): Task {
-  const { kind, actionId, error } = task
-  if (!error || actionId || (kind !== 'agent' && kind !== 'plan')) return task
+  const remedy = remedyFor(task)
   const next = repeats ? '恢复后，下次到点会照常运行。' : '改好后可以重试这件事。'
-  if (isOutOfCredit(error)) return { ...task, error: `模型账户的余额用完了，请充值或换一个模型。${next}` }
-  if (WRONG_KEY.test(error)) return { ...task, error: `模型密钥不对，请到模型设置里更新。${next}` }
-  if (NO_NETWORK.test(error)) return { ...task, error: `暂时连不上模型，请检查网络和模型服务地址。${next}` }
-  return task
+  return remedy ? { ...task, error: remedy + next } : task
+}
+
+function remedyFor(task: Task): string | undefined {
+  const error = task.error ?? ''
+  switch (modelFailureOf(task)) {
+    case 'auth':
+      if (isOutOfCredit(error)) return '模型账户的余额用完了，请充值或换一个模型。'
+      return NAMES_MISSING_KEY.test(error) ? undefined : '模型密钥不对，请到模型设置里更新。'
+    case 'network':
+      return '暂时连不上模型，请检查网络和模型服务地址。'
+    default:
+      return undefined
+  }
+}
+
+/** Older tasks have only the text to go by, and a "401" in a CSV's or an action's error is no refused key. */
+function modelFailureOf({ kind, actionId, error, errorCategory }: Task): string | null {
+  if (errorCategory !== undefined) return errorCategory
+  return error && !actionId && (kind === 'agent' || kind === 'plan') ? modelErrorCategory(error) : null
 }

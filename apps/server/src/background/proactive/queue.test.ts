@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest'
+import { ThreadNotFoundError } from '#chat/threads/errors.ts'
 import type { PgliteAgentRunner } from '#chat/threads/runner.ts'
 import { Threads } from '#chat/threads/store.ts'
-import { TURNS } from '#chat/threads/types.ts'
-import { ResultTurnError, type ResultWakeUp } from '#chat/turns/server-turns.ts'
+import { type ThreadMessage, TURNS } from '#chat/threads/types.ts'
+import type { ResultWakeUp, WakeOutcome } from '#chat/turns/server-turns.ts'
 import { MemoryEventBus } from '#core/events/bus.ts'
 import { writeSettingsDocument } from '#core/settings/documents.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -22,10 +23,20 @@ const said = [
   { messageId: 'm2', text: '还有' },
 ]
 
+const told: WakeOutcome = { kind: 'told', messages: said }
+
 function taskOf(id: string, fields: Partial<Task> = {}): Task {
   const base = { id, title: id, kind: 'agent', status: 'succeeded', plan: [], state: {}, createdAt: noon.toISOString() }
   return { ...base, ...fields } as Task
 }
+
+/** A result turn that ends so. */
+const ending =
+  (outcome: WakeOutcome): ResultWakeUp =>
+  async (_, onStarted) => {
+    await onStarted()
+    return outcome
+  }
 
 async function setUp() {
   const log = captureLog()
@@ -35,10 +46,7 @@ async function setUp() {
   const activity = { running: false }
   const events = new MemoryEventBus()
   const notify = vi.fn()
-  const wake = vi.fn<ResultWakeUp>(async (_request, onStarted) => {
-    await onStarted()
-    return said
-  })
+  const wake = vi.fn<ResultWakeUp>(ending(told))
   let queued = 0
   const now = () => new Date(noon.getTime() + queued++)
   const append = vi.fn<PgliteAgentRunner['appendAssistantMessage']>(async (_owner, _threadId, text) => {
@@ -114,14 +122,14 @@ test('a check-in has a turn of its own, and its messages become notifications in
   expect([await flush(), await flush()]).toEqual([[true], [true]])
   expect(wake.mock.calls.map(([{ instruction, results }]) => [instruction, JSON.parse(results).results])).toMatchObject(
     [
-      [texts.wake, [{ checkIn: 'text check-in' }]],
+      [texts.wakeCheckIn, [{ checkIn: 'text check-in' }]],
       [texts.wakeQuiet, [{ origin: texts.routineOrigin('早报'), routinePrompt: '没事别说', result: '晴' }]],
     ],
   )
 
   const thread = { id: 't', owner, agentId: 'default' }
-  await proactive.told(thread, ['check-in'], said)
-  await proactive.told(thread, ['unknown'], said)
+  await proactive.resumed(thread, ['check-in'], told)
+  await proactive.resumed(thread, ['unknown'], told)
   expect(notify).toHaveBeenCalledTimes(6)
   expect((await store.list(owner, 'notifications')).map(({ body }) => body).sort()).toEqual(
     said.map(({ text }) => text).sort(),
@@ -132,7 +140,7 @@ test('a task that has asked before it ended is one matter, not two', async () =>
   const { notify, proactive, report } = await setUp()
   await proactive.enqueue(owner, 't', { key: 'question', taskId: 'a', agentId: 'default', title: 'row a', text: '?' })
   await report('a', {})
-  await proactive.told({ id: 't', owner, agentId: 'default' }, ['a'], said)
+  await proactive.resumed({ id: 't', owner, agentId: 'default' }, ['a'], told)
   expect(notify).toHaveBeenCalledWith(owner, expect.objectContaining({ title: 'row a' }))
 })
 
@@ -187,9 +195,9 @@ test.each<[string, (bench: Bench) => Promise<unknown>, number, string]>([
 })
 
 test.each<[string, ResultWakeUp, string]>([
-  ['finds the thread busy', async () => undefined, 'waiting'],
-  ['finds the agent gone', async () => 'gone', 'dropped'],
-  ['has nothing to say', async (_, onStarted) => (await onStarted()) ?? null, 'announced'],
+  ['finds the thread busy', async () => ({ kind: 'busy' }), 'waiting'],
+  ['finds the agent gone', async () => ({ kind: 'gone' }), 'dropped'],
+  ['has nothing to say', ending({ kind: 'silent' }), 'announced'],
 ])('after a wake that %s', async (_, outcome, state) => {
   const { wake, notify, report, flush, states } = await setUp()
   wake.mockImplementation(outcome)
@@ -198,16 +206,11 @@ test.each<[string, ResultWakeUp, string]>([
   expect([await states(), notify.mock.calls]).toEqual([[state], []])
 })
 
-const failing =
-  (category?: string): ResultWakeUp =>
-  async (_, onStarted) => {
-    await onStarted()
-    throw new ResultTurnError('result wake-up failed', category)
-  }
-
 test('a turn that fails for want of a network is tried again, and its results are told once', async () => {
   const { wake, notify, append, report, flush, states } = await setUp()
-  wake.mockImplementationOnce(failing('network')).mockImplementationOnce(failing('busy'))
+  wake
+    .mockImplementationOnce(ending({ kind: 'failed', category: 'network' }))
+    .mockImplementationOnce(ending({ kind: 'failed', category: 'busy' }))
   await report('吃药', { routineId: 'r' })
   const tries: number[] = []
   for (const minutes of [0, 0.2, 0.3, 1, 1.4, 2]) {
@@ -218,13 +221,70 @@ test('a turn that fails for want of a network is tried again, and its results ar
   expect([await states(), notify.mock.calls.length, append.mock.calls]).toEqual([['announced'], said.length, []])
 })
 
-test('what a resumed turn has failed to tell waits again', async () => {
-  const { proactive, report, flush, states } = await setUp()
+test.each<[WakeOutcome, string[]]>([
+  [{ kind: 'failed', category: 'network' }, ['waiting', 'announced']],
+  [{ kind: 'stopped' }, ['announced', 'announced']],
+  [{ kind: 'silent' }, ['announced', 'announced']],
+])('after a resumed turn that ends with %j, its results are %s', async (outcome, expected) => {
+  const { proactive, append, report, flush, states } = await setUp()
   await report('a', {})
   await report('b', {})
   await flush()
-  await proactive.untold({ id: 't', owner, agentId: 'default' }, ['a'])
-  expect(await states()).toEqual(['waiting', 'announced'])
+  await proactive.resumed({ id: 't', owner, agentId: 'default' }, ['a'], outcome)
+  expect(await states()).toEqual(expected)
+  expect(append).toHaveBeenCalledTimes(outcome.kind === 'stopped' ? 1 : 0)
+})
+
+const reminder: Partial<Task> = { routineId: 'r', runsOnce: true, result: 'text 喝水', state: { onlyWords: true } }
+const offline: Partial<Task> = { routineId: 'r', status: 'failed', error: 'fetch failed', errorCategory: 'network' }
+
+test.each<[string, Partial<Task>, Partial<Task>, string[], number]>([
+  ['single reminders', reminder, { ...reminder, result: 'text 吃药' }, ['text 喝水', 'text 吃药'], 0],
+  ['a reminder beside other work', reminder, { result: 'text 吃药' }, [], 1],
+  ['a single routine that has looked something up', { ...reminder, state: {} }, reminder, [], 1],
+  ['a reminder with more to it than was queued', { ...reminder, result: 'text 喝水\n\n多喝' }, reminder, [], 1],
+  ['a daily reminder', { ...reminder, runsOnce: false }, reminder, [], 1],
+  ['what failed for want of a network', offline, { result: 'text 吃药' }, ['text 喝水'], 1],
+  ['only such failures', offline, offline, ['text 喝水', 'text 吃药'], 0],
+])('%s: some words need no turn', async (_, first, second, words, turns) => {
+  const { append, wake, notify, report, flush, states } = await setUp()
+  await report('喝水', first)
+  await report('吃药', second)
+  expect(await flush()).toEqual([true])
+  expect([append.mock.calls.map(([, , text]) => text), wake.mock.calls.length]).toEqual([words, turns])
+  expect(notify).toHaveBeenCalledTimes(words.length + turns * said.length)
+  expect(await states()).toEqual(['announced', 'announced'])
+})
+
+test('when the user stops the turn before it has told anything, they read the queued words', async () => {
+  const { append, wake, notify, report, flush } = await setUp()
+  wake.mockImplementation(ending({ kind: 'stopped' }))
+  await report('喝水', {})
+  await flush()
+  await flush()
+  expect(append.mock.calls).toMatchObject([[owner, 't', 'text 喝水', { kind: 'reply', taskIds: ['喝水'] }]])
+  expect([wake.mock.calls.length, notify.mock.calls.length]).toEqual([1, 1])
+})
+
+test('words that could not be stored wait, unless their thread is gone; those that were are not said twice', async () => {
+  const { store, threads, append, notify, report, flush, states } = await setUp()
+  await report('喝水', reminder)
+  append.mockRejectedValueOnce(new Error('disk'))
+  await flush()
+  expect([await states(), notify.mock.calls]).toEqual([['waiting'], []])
+
+  const metadata = { source: 'task', taskIds: ['喝水'], at: noon.toISOString() }
+  const message: ThreadMessage = { id: 'm', role: 'assistant', content: 'text 喝水', metadata, taskIds: ['喝水'] }
+  vi.spyOn(threads, 'messages').mockResolvedValueOnce([message])
+  await flush()
+  expect([append.mock.calls.length, await states()]).toEqual([1, ['announced']])
+  expect(notify).toHaveBeenCalledWith(owner, expect.objectContaining({ messageId: 'm' }))
+
+  await store.query('delete from proactive_messages')
+  await report('喝水', reminder)
+  append.mockRejectedValueOnce(new ThreadNotFoundError())
+  await flush()
+  expect(await states()).toEqual(['dropped'])
 })
 
 test.each([
@@ -234,7 +294,7 @@ test.each([
   const { store, wake, notify, append, events, report, flush, states } = await setUp()
   const announced = vi.fn()
   events.subscribe(owner, ({ type, data }) => void (type === 'proactive.message' && announced(data)))
-  wake.mockImplementation(failing(category))
+  wake.mockImplementation(ending({ kind: 'failed', category }))
   await report('吃药', { routineId: 'r' })
   await report('喝水', { routineId: 'r' })
   for (const minutes of tries) {
@@ -263,7 +323,7 @@ test("when one task is paused during the turn, the other's result waits again", 
   wake.mockImplementationOnce(async (_, onStarted) => {
     await onStarted()
     events.publish(owner, 'task.updated', { id: 'a', status: 'paused', title: '', agentId: 'default', patch: {} })
-    return null
+    return { kind: 'stopped' }
   })
   await flush()
   expect(await states()).toEqual(['announced', 'waiting'])
@@ -271,7 +331,7 @@ test("when one task is paused during the turn, the other's result waits again", 
 
 test('a row is announced while its turn runs, and a stop neither waits for the turn nor drops it', async () => {
   const { proactive, wake, report, states } = await setUp()
-  const turn = Promise.withResolvers<never>()
+  const turn = Promise.withResolvers<WakeOutcome>()
   wake.mockImplementation(async (_, onStarted) => Promise.resolve(onStarted()).then(() => turn.promise))
   await report('a', {})
   const wakes = await proactive.pass()
@@ -280,7 +340,7 @@ test('a row is announced while its turn runs, and a stop neither waits for the t
   expect(await proactive.pass()).toEqual([])
 
   await proactive.stop()
-  turn.reject(new Error('the server is closing'))
+  turn.resolve({ kind: 'lost' })
   await Promise.all(wakes)
   expect(await states()).toEqual(['announced', 'waiting'])
 })

@@ -1,4 +1,5 @@
 /** How the outcome of background work is put into words: for the user, and for the agent that is to tell of it. */
+import type { ModelErrorCategory } from '@assistant/domain/model-errors'
 import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
 import type { WakeRequest } from '#chat/turns/server-turns.ts'
 import { isRecord } from '#core/util/json.ts'
@@ -30,6 +31,8 @@ const SCREENSHOT_SAVED = '最终画面已保存，由系统回传；请直接给
 const SCREENSHOT_MISSING = '最终截图不可用，请如实说明；不要用其他页面或全屏画面代替。'
 const ANSWER_ON_CARD =
   '只有用户在这件事的工作卡上填写的回答才会送到后台；在对话里说的送不到，你也转交不了。请用户到工作卡上回答，不要自己另做一遍。'
+const DECIDE_ON_CARD =
+  '只有用户在这件事的审批卡片上点同意，后台才会接着做；在对话里说的送不到，你也不能代点。请用户去点卡片，不要自己另做一遍。'
 
 /** For a task that has ended, or that waits for the user. */
 export function outcomeText({ title, status, routineId, result, error, question }: Task): string {
@@ -44,15 +47,30 @@ export function isCheckIn({ task }: QueuedResult): boolean {
   return task?.routineId === CHECK_IN_ROUTINE
 }
 
+/** The task itself couldn't reach its model, so a turn would only fail too. */
+export function isOffline({ task }: QueuedResult): boolean {
+  return task?.status === 'failed' && task.errorCategory === ('network' satisfies ModelErrorCategory)
+}
+
+/** A single reminder whose run has only put it into words: a turn could do no more than say them again. */
+export function isReadyToSay({ task, text }: QueuedResult): boolean {
+  return task?.status === 'succeeded' && Boolean(task.runsOnce && task.state.onlyWords) && task.result?.trim() === text
+}
+
 /** What one turn is given of these results. */
 export function briefing(rows: readonly QueuedResult[]): Omit<WakeRequest, 'owner' | 'threadId' | 'agentId'> {
   const names = rows.map(({ classmate, task, title }) => classmate ?? task?.title ?? title)
   return {
     taskIds: [...new Set(rows.map(({ taskId }) => taskId))],
     title: [...new Set(names)].join('、'),
-    instruction: rows.every(({ task }) => task && isQuiet(task)) ? texts.wakeQuiet : texts.wake,
+    instruction: instructionFor(rows),
     results: JSON.stringify({ results: rows.map(entryOf) }),
   }
+}
+
+function instructionFor(rows: readonly QueuedResult[]): string {
+  if (rows.every(isCheckIn)) return texts.wakeCheckIn
+  return rows.every(({ task }) => task && isQuiet(task)) ? texts.wakeQuiet : texts.wake
 }
 
 /** Nobody is waiting to hear from it. */
@@ -74,6 +92,7 @@ function entryOf(row: QueuedResult): object {
     result: result && cut(result, MAX_ENTRY_LENGTH),
     completionScreenshot: screenshotOf(task),
     ...(question && { question, questionNote: ANSWER_ON_CARD }),
+    ...(status === 'waiting_approval' && { approvalNote: DECIDE_ON_CARD }),
     ...(status === 'failed' && failureOf(task)),
   }
 }

@@ -26,6 +26,11 @@ test.each([
   expect(settingsOf(fields).nextRunAt).toEqual(new Date(`${first}Z`))
 })
 
+test('an order holds nothing that the user can’t see', () => {
+  const hidden = { name: '喝\u{E0042}水', prompt: '提醒\u{E0043}', cron: '0 8 * * *' }
+  expect(settingsOf(hidden)).toMatchObject({ name: '喝水', prompt: '提醒' })
+})
+
 test.each([
   [{ cron: '0 8 ? * *' }, texts.badCron],
   [{ cron: '0 0 8 * * *' }, texts.badCron],

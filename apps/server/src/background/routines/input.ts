@@ -1,5 +1,6 @@
 /** What a user or a model may say of a routine, and the routine that comes of it. */
 
+import { cleanText } from '@assistant/domain/clean-text'
 import { z } from 'zod'
 import { localTimeZone } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -13,10 +14,11 @@ import {
   refuseIfPast,
   TIME_PATTERN,
 } from './schedule.ts'
-import { type Routine, RoutineRefusedError } from './types.ts'
+import { hasFiredOnce, type Routine, RoutineRefusedError } from './types.ts'
 
 const texts = zhCN.routines
-const text = (max: number) => z.string().trim().max(max)
+/** What the user can't see in the list mustn't be in the order either. */
+const text = (max: number) => cleanText.trim().max(max)
 
 /** Of several failures, the first in this order is told. */
 const fields = z.strictObject({
@@ -54,8 +56,10 @@ export function parsePatch(input: unknown): RoutinePatch {
 }
 
 export function patchedSettings(stored: Routine, patch: RoutinePatch, now: Date): RoutineSettings {
-  const { name = stored.name, prompt = stored.prompt, tz = stored.tz, enabled = stored.enabled } = patch
-  const timing = triggersIn(patch) > 0 ? newTiming(patch, tz, now) : keptTiming(stored, patch, now)
+  const { name = stored.name, prompt = stored.prompt, tz = stored.tz } = patch
+  const isMoved = triggersIn(patch) > 0
+  const { enabled = stored.enabled || (isMoved && hasFiredOnce(stored)) } = patch
+  const timing = isMoved ? newTiming(patch, tz, now) : keptTiming(stored, patch, now)
   return settled({ name, prompt, tz, enabled, ...timing })
 }
 

@@ -4,6 +4,16 @@ import { dateAndTime } from '#i18n/zh-CN/chat.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Routine, WebhookEvent } from './types.ts'
 
+/** What a run has to know beside its routine. */
+interface Circumstances {
+  previous?: PreviousRun
+  /** When it was due, if that was a while ago. */
+  missed?: Date
+  /** What the last run has asked, and nobody has answered on its card. */
+  unanswered?: string
+  requests?: readonly WebhookEvent[]
+}
+
 export interface PreviousRun {
   startedAt: Date
   /** Its task's result, or why it had no task. */
@@ -16,14 +26,17 @@ const MAX_PROMPT_LENGTH = 12_000
 /** So that there is always room for a request. */
 const MAX_FILES_LENGTH = 3000
 const MAX_PREVIOUS_RESULT = 300
+const PREVIOUS_CUT_MARK = '……（后面的没有列出，不能当作上次没有）'
 const CUT_MARK = '……（请求太长，后面的内容已截掉）'
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' }
 const texts = zhCN.routines
 
 /** Of `requests` it carries as many of the oldest as fit, and at least one, cut if need be. */
-export function runPrompt(routine: Routine, previous: PreviousRun | undefined, requests: readonly WebhookEvent[]) {
+export function runPrompt(routine: Routine, { previous, missed, unanswered, requests = [] }: Circumstances) {
+  const note = noteOf(routine, { missed, hasRequests: requests.length > 0 }) + texts.questions
   const lastTime = previous ? `\n\n${previousText(previous)}` : ''
-  const prompt = `${routine.prompt}\n\n${noteOf(routine, requests.length > 0)}${lastTime}\n${texts.continuity}`
+  const asked = unanswered ? `\n${texts.unanswered(head(unanswered, MAX_PREVIOUS_RESULT))}` : ''
+  const prompt = `${routine.prompt}\n\n${note}${lastTime}${asked}\n${texts.continuity}`
   const [first] = requests
   if (!first) return { prompt, carried: [] }
 
@@ -35,10 +48,13 @@ export function runPrompt(routine: Routine, previous: PreviousRun | undefined, r
   return { prompt: withBlocks(blocks), carried: requests.slice(0, blocks.length) }
 }
 
-function noteOf({ trigger, cron, runAt, tz }: Routine, hasRequests: boolean): string {
+function noteOf(
+  { trigger, cron, runAt, tz }: Routine,
+  { missed, hasRequests }: { missed?: Date; hasRequests: boolean },
+) {
   if (trigger === 'webhook') return hasRequests ? texts.webhookRun : texts.webhookRunByHand
   const schedule = cron
-    ? `这是墨萤定时任务的一次运行，重复规则：${cron}，时区：${tz}。这次做完之后，它还会照常按时运行，`
+    ? `这是墨萤定时任务的一次运行，重复规则：${cron}，时区：${tz}。${missed ? `这次定在 ${dateAndTime(missed, tz)}；晚了就照实说。` : ''}这次做完之后，它还会照常按时运行，`
     : `这是墨萤定时任务的一次运行，它只跑这一次，${runAt ? `定在 ${dateAndTime(runAt, tz)}，` : ''}时区：${tz}。时间已经到了；晚了就照实说，`
   return [
     schedule,
@@ -49,7 +65,8 @@ function noteOf({ trigger, cron, runAt, tz }: Routine, hasRequests: boolean): st
 }
 
 function previousText({ startedAt, result, files }: PreviousRun): string {
-  const lines = [`上次运行时间：${startedAt.toISOString()}`, `上次结果：${head(result, MAX_PREVIOUS_RESULT)}`]
+  const shown = result.length > MAX_PREVIOUS_RESULT ? head(result, MAX_PREVIOUS_RESULT) + PREVIOUS_CUT_MARK : result
+  const lines = [`上次运行时间：${startedAt.toISOString()}`, `上次结果：${shown}`]
   const listed = [...files]
   while (JSON.stringify(listed).length > MAX_FILES_LENGTH) listed.pop()
   if (listed.length > 0) lines.push(texts.previousArtifacts, JSON.stringify(listed))

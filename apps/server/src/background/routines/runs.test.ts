@@ -80,15 +80,34 @@ describe('on time', () => {
   })
 
   test('a run that waits for the user holds up the next ones, and says so once a day', async () => {
-    const { bench, runs } = await withRoutine({ cron: '*/10 * * * *' }, [asking('杭州还是成都？')])
-    const noon = new Date(2030, 0, 1, 12)
-    const later = (minutes: number) => new Date(noon.getTime() + minutes * MINUTE)
-    await bench.routineRuns.fireDue(noon)
+    const { bench, runs, tasks } = await withRoutine({ cron: '*/10 * * * *' }, [asking('杭州还是成都？')])
+    await bench.routineRuns.fireDue(inMinutes(10))
     await bench.worker.tick()
     const waiting = { title: '「简报」还在等你', body: '杭州还是成都？' }
-    for (const minutes of [10, 20, 24 * 60]) await bench.routineRuns.fireDue(later(minutes))
+    for (const minutes of [20, 30]) await bench.routineRuns.fireDue(inMinutes(minutes))
+    // A day later it waits for a connection, say.
+    const [task] = await tasks()
+    await bench.store.compareAndSwap<Task>(owner, 'tasks', `${task?.id}`, {}, { state: { connectionCardId: 'card' } })
+    await bench.routineRuns.fireDue(inMinutes(24 * 60))
     expect((await runs()).map(({ error }) => error).slice(1)).toEqual(Array(3).fill('跳过：上次还没做完'))
     expect((await bench.notified()).filter(({ title }) => title === waiting.title)).toMatchObject([waiting, waiting])
+  })
+
+  test('a question that nobody has answered for hours ends its run without a notice, and the next is told of it', async () => {
+    const { bench, runs, tasks } = await withRoutine({ cron: '*/10 * * * *' }, [asking('吃了吗？')])
+    await bench.routineRuns.fireDue(inMinutes(10))
+    await bench.worker.tick()
+    const notified = await bench.notified()
+    for (const minutes of [170, 190]) await bench.routineRuns.fireDue(inMinutes(minutes))
+    await bench.outcomes.publishPending(new AbortController().signal)
+
+    expect((await runs()).map(({ status }) => status)).toEqual(['failed', 'failed', 'started'])
+    expect(await tasks()).toMatchObject([
+      { status: 'failed', question: null },
+      { status: 'queued', prompt: expect.stringContaining('「吃了吗？」') },
+    ])
+    const news = (await bench.notified()).filter(({ id }) => !notified.some((one) => one.id === id))
+    expect(news).toMatchObject([{ title: '「简报」还在等你' }])
   })
 
   test('a clock that was ahead leaves no routine silent', async () => {
@@ -101,8 +120,8 @@ describe('on time', () => {
     expect(await tasks()).toHaveLength(2)
   })
 
-  test('a late reminder knows when it was due', async () => {
-    const { bench, routine, tasks } = await withRoutine({ inMinutes: 5, tz: 'Asia/Shanghai' })
+  test.each([{ inMinutes: 5 }, { cron: '0 22 * * *' }])('a late reminder (%j) knows when it was due', async (when) => {
+    const { bench, routine, tasks } = await withRoutine({ ...when, tz: 'Asia/Shanghai' })
     await bench.routineRuns.fireDue(inMinutes(2 * 24 * 60))
     const due = dateAndTime(routine.nextRunAt ?? new Date(0), 'Asia/Shanghai')
     expect((await tasks())[0]?.prompt).toContain(`定在 ${due}`)

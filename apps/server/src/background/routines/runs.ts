@@ -19,13 +19,13 @@ import { isFinished, isWaiting, TASKS, type Task, taskIdOf } from '../tasks/type
 import { type PreviousRun, runPrompt } from './run-prompt.ts'
 import { nextRun } from './schedule.ts'
 import type { Routines } from './store.ts'
-import { type Routine, RoutineRefusedError, type WebhookEvent } from './types.ts'
+import { type Routine, RoutineRefusedError } from './types.ts'
 
 interface RoutineRunsOptions {
   store: Pick<Store, 'get' | 'query' | 'cleanRecord'>
   events: Pick<EventBus, 'publish'>
   routines: Routines
-  tasks: Pick<Tasks, 'create' | 'open'>
+  tasks: Pick<Tasks, 'create' | 'open' | 'giveUp'>
   notifications: Pick<Notifications, 'notify'>
   /** Where the results are told. */
   mainThread(owner: string, agentId: string): Promise<string>
@@ -34,7 +34,12 @@ interface RoutineRunsOptions {
 /** A task that has begun, or why none has. */
 type Start = { task: Task; error?: undefined } | { task?: undefined; error: string }
 
+/** What a task is told of its run. */
+type Circumstances = Omit<Parameters<typeof runPrompt>[1], 'previous'>
+
 const MAX_WEBHOOK_EVENTS = 25
+const LATE_MS = 10 * 60_000
+const ANSWER_PATIENCE_MS = 3 * 60 * 60_000
 const CHECK_IN = { cron: '0 9 * * *', firstHour: 9, lastHour: 21 }
 const SKIPPED = '跳过：上次还没做完'
 const carriedRequests = z.array(z.string()).catch([])
@@ -126,9 +131,14 @@ export class RoutineRuns {
     }
 
     const key = `routine:${routine.id}:${occasion}`
-    const earlier = next ? (await this.#openTasks(routine)).filter(({ id }) => id !== taskIdOf(key)) : []
+    const open = next ? (await this.#openTasks(routine)).filter(({ id }) => id !== taskIdOf(key)) : []
+    const earlier = await this.#withoutUnanswered(routine.owner, open, now)
     const skips = earlier.length > 0
-    const start = skips ? { error: SKIPPED } : await this.#tryToStart('routine task', routine, key)
+    const missed = now.getTime() - scheduledFor.getTime() > LATE_MS ? scheduledFor : undefined
+    const unanswered = open.find(({ question }) => question)?.question ?? undefined
+    const start = skips
+      ? { error: SKIPPED }
+      : await this.#tryToStart('routine task', routine, key, { missed, unanswered })
     if (!(await routines.advance(routine, next, now))) return
     await this.#record(routine, scheduledFor, start)
     if (skips) return this.#remind(routine, earlier, now)
@@ -146,7 +156,7 @@ export class RoutineRuns {
     if (open.length > 0) return this.#remind(routine, open, new Date())
 
     const key = `routine-webhook:${routineId}:${first.id}`
-    const start = await this.#tryToStart('webhook routine task', routine, key, requests)
+    const start = await this.#tryToStart('webhook routine task', routine, key, { requests })
     if (!start.task) {
       // The requests go on waiting, and the next wake tries again.
       await this.#record(routine, first.receivedAt, start)
@@ -163,9 +173,9 @@ export class RoutineRuns {
     await this.#takeRequests(owner, routineId)
   }
 
-  async #tryToStart(phase: string, routine: Routine, key: string, requests?: WebhookEvent[]): Promise<Start> {
+  async #tryToStart(phase: string, routine: Routine, key: string, given: Circumstances): Promise<Start> {
     try {
-      return { task: await this.#startTask(routine, key, requests) }
+      return { task: await this.#startTask(routine, key, given) }
     } catch (error) {
       if (error instanceof AppError) return { error: error.message }
       backgroundFailure(phase, error, true)
@@ -173,17 +183,18 @@ export class RoutineRuns {
     }
   }
 
-  async #startTask(routine: Routine, key: string | undefined, requests: WebhookEvent[] = []): Promise<Task> {
+  async #startTask(routine: Routine, key: string | undefined, given: Circumstances = {}): Promise<Task> {
     const { store, tasks, mainThread } = this.#options
     const { owner, agentId, id: routineId, name: title, prompt: routinePrompt } = routine
     const originThreadId = await mainThread(owner, agentId).catch((error): undefined => {
       backgroundFailure('routine main conversation', error)
     })
     // Cleaned before one is cut: half a credential isn't recognised.
-    const cleaned = requests.map((request) => ({ ...request, payload: store.cleanRecord(owner, request.payload) }))
-    const { prompt, carried } = runPrompt(routine, await this.#previousRun(routine), cleaned)
+    const requests = given.requests?.map((one) => ({ ...one, payload: store.cleanRecord(owner, one.payload) }))
+    const previous = await this.#previousRun(routine)
+    const { prompt, carried } = runPrompt(routine, { ...given, previous, requests })
     const input = carried.length > 0 ? { webhookEventIds: carried.map(({ id }) => id) } : {}
-    const origin = { key, agentId, routineId, routinePrompt, originThreadId }
+    const origin = { key, agentId, routineId, routinePrompt, runsOnce: routine.runAt !== null, originThreadId }
     return tasks.create(owner, createTaskSchema.parse({ title, prompt, input }), origin)
   }
 
@@ -198,6 +209,21 @@ export class RoutineRuns {
 
   async #openTasks({ owner, id }: Routine): Promise<Task[]> {
     return (await this.#options.tasks.open(owner)).filter(({ routineId }) => routineId === id)
+  }
+
+  /**
+   * The open runs that hold up the next one. The user may have answered a question in the chat, where no answer reaches
+   * the run. After some hours it ends, unless another one is open anyway.
+   */
+  async #withoutUnanswered(owner: string, open: Task[], now: Date): Promise<Task[]> {
+    if (!open.every((task) => isUnanswered(task, now))) return open
+    const goingOn: Task[] = []
+    for (const task of open) {
+      const ended = await this.#options.tasks.giveUp(owner, task, zhCN.routines.notAnswered)
+      if (ended) await this.#takeStatus(owner, ended)
+      else goingOn.push(task)
+    }
+    return goingOn
   }
 
   async #record(routine: Routine, scheduledFor: Date, { task, error }: Start): Promise<void> {
@@ -234,6 +260,13 @@ export class RoutineRuns {
     const notice = { title: zhCN.routines.failedTitle(name), body, key: `routine-failed:${id}:${occasion}` }
     return this.#options.notifications.notify(owner, notice)
   }
+}
+
+/** For an answer, not for a connection. */
+function isUnanswered({ status, state, updatedAt }: Task, now: Date): boolean {
+  // It lies in the future when the clock was ahead.
+  const waited = Math.abs(now.getTime() - Date.parse(updatedAt))
+  return status === 'waiting_input' && !state.connectionCardId && waited > ANSWER_PATIENCE_MS
 }
 
 /** None after a single run, which the user or an agent can also make of the check-in. */

@@ -60,6 +60,19 @@ test.each([
   expect(await routines.update(owner, id, patch, { now: at('02T12:00') })).toMatchObject(result)
 })
 
+test('a reminder that has rung rings again at a new time, but one that was paused stays so', async () => {
+  const { routines, create } = await setUp()
+  const [rung, paused] = [await create({ inMinutes: 5 }), await create({ inMinutes: 5 })]
+  await routines.advance(rung, null, at('01T00:05'))
+  await routines.update(owner, paused.id, { enabled: false }, { now: at('01T00:01') })
+  const later = { now: at('01T00:06') }
+  const moved = { enabled: true, nextRunAt: at('01T00:16') }
+  expect(await routines.update(owner, rung.id, { inMinutes: 10 }, later)).toMatchObject(moved)
+  expect(await routines.update(owner, paused.id, { inMinutes: 10 }, later)).toMatchObject({ enabled: false })
+  await routines.advance(rung, null, at('01T00:16'))
+  expect(await routines.update(owner, rung.id, { ...daily, enabled: false })).toMatchObject({ enabled: false })
+})
+
 test('two changes at once both hold', async () => {
   const { routines, create } = await setUp()
   const { id } = await create(daily)
@@ -131,7 +144,8 @@ test("an agent's tools reach its own routines, and answer refusals", async () =>
   const { store, routines, create } = await setUp()
   const agents = new Agents({ store, memories: new Memories({ store }), holdings: () => ({}) })
   const tools = routineTools({ routines, agents, owner, agentId: 'default', publicUrl: 'http://host/' })
-  const call = (name: string, args: object = {}) => tools.find((tool) => tool.name === name)?.execute(args)
+  const call = async (name: string, args: object = {}) =>
+    (await tools.find((tool) => tool.name === name)?.execute(args)) as { id?: string } | undefined
   const foreign = await create(daily, 'helper')
   const { id } = await create({ ...daily, tz: 'Asia/Shanghai' })
 
@@ -148,7 +162,19 @@ test("an agent's tools reach its own routines, and answer refusals", async () =>
   const asWebhook = await call('update_routine', { id, webhook: true })
   expect(asWebhook).toMatchObject({ change: 'updated', webhookUrl: `http://host/hooks/routines/${id}` })
   expect(asWebhook).not.toHaveProperty('cron')
+  const [, , , listed] = routineTools({ routines, agents, owner, agentId: 'default', publicUrl: 'http://[::1]:8787' })
+  const { webhookWhere, webhookLocal } = texts.tools
+  expect(asWebhook).toMatchObject({ webhook: webhookWhere })
+  expect(await listed?.execute({})).toMatchObject({ routines: [{ webhook: webhookWhere + webhookLocal }] })
   expect(await call('delete_routine', { id })).toEqual({ deleted: true, id, name: '早报' })
-  const reminder = { name: '喝水', prompt: '提醒', inMinutes: 10, webhook: false }
-  expect(await call('create_routine', reminder)).toMatchObject({ once: true, lastRun: null })
+  const reminder = { name: '喝水', prompt: '提醒', inMinutes: 10, cron: '', webhook: false }
+  const first = await call('create_routine', reminder)
+  expect(first).toMatchObject({ once: true, lastRun: null })
+  expect(await call('create_routine', { ...reminder, name: '该喝水了' })).toEqual(first)
+  expect(await call('create_routine', { ...reminder, inMinutes: 12 })).not.toMatchObject({ id: first?.id })
+  const repeating = { name: '喝水', prompt: '提醒', ...daily }
+  const { id: known } = (await call('create_routine', repeating)) ?? {}
+  expect(await call('create_routine', repeating)).toMatchObject({ id: known })
+  await call('update_routine', { id: known, enabled: false })
+  expect(await call('create_routine', repeating)).not.toMatchObject({ id: known })
 })

@@ -25,11 +25,12 @@ interface OfAgent {
 
 type RoutineKey = Pick<Routine, 'owner' | 'id'>
 
-/** The SQL condition of a single run that has fired. Such a routine is out of sight until retention deletes it. */
+/** `hasFiredOnce` as an SQL condition. Such a routine is out of sight until retention deletes it. */
 export const FIRED_ONCE = '(run_at is not null and not enabled and last_run_at is not null and last_run_at >= run_at)'
 
 const MAX_ROUTINES = 50
 const MAX_PER_PASS = 100
+const MINUTE_MS = 60_000
 
 const LISTED = `id <> '${CHECK_IN_ROUTINE}' and not ${FIRED_ONCE}`
 const THAT_ONE = 'owner = $1 and id = $2 and agent_id = coalesce($3, agent_id)'
@@ -74,6 +75,21 @@ export class Routines {
     )
     if (!rows[0]) throw new RoutineRefusedError(zhCN.routines.tooMany(MAX_ROUTINES))
     return rows[0]
+  }
+
+  /** The agent's routine that already does what `input` asks for, at the same times or, if only once, in that minute. */
+  async alike(owner: string, input: unknown, agentId = DEFAULT_AGENT, now = new Date()): Promise<Routine | undefined> {
+    const { prompt, trigger, cron, runAt, tz } = newSettings(this.#store.cleanRecord(owner, input), now)
+    if (trigger === 'webhook') return undefined
+    const around = (ms: number) => runAt && new Date(runAt.getTime() + ms)
+    const sameTimes = runAt ? 'run_at > $4 and run_at < $5' : 'run_at is null and (cron, tz) = ($4, $5)'
+    const [known] = await select(
+      this.#store.query,
+      `owner = $1 and agent_id = $2 and enabled and trigger_kind = 'schedule' and prompt = $3 and ${sameTimes}
+       order by created_at limit 1`,
+      [owner, agentId, prompt, ...(runAt ? [around(-MINUTE_MS), around(MINUTE_MS)] : [cron, tz])],
+    )
+    return known
   }
 
   /** The row is locked from reading to writing, so a rename can't undo a pause or a firing. */

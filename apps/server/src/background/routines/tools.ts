@@ -3,13 +3,14 @@ import { z } from 'zod'
 import type { Agents } from '#chat/agents/registry.ts'
 import { refusableTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import type { ToolContext } from '#chat/engine/tool-context.ts'
+import { isLoopbackHost } from '#core/config.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Routines } from './store.ts'
 import { type Routine, RoutineNotFoundError, RoutineRefusedError } from './types.ts'
 import { webhookUrl } from './webhook.ts'
 
 interface RoutineToolsOptions extends Pick<ToolContext, 'owner' | 'agentId'> {
-  routines: Pick<Routines, 'create' | 'get' | 'update' | 'remove' | 'list' | 'runs'>
+  routines: Pick<Routines, 'create' | 'alike' | 'get' | 'update' | 'remove' | 'list' | 'runs'>
   agents: Pick<Agents, 'holding'>
   publicUrl: string
 }
@@ -21,9 +22,9 @@ const routineTool = refusableTool(RoutineRefusedError, RoutineNotFoundError)
 
 const createSchema = z.object({
   name: z.string().min(1).max(100),
-  prompt: z.string().min(1).max(4000),
-  cron: z.string().max(100).describe(texts.cron).optional(),
-  at: z.string().max(40).describe(texts.at).optional(),
+  prompt: z.string().min(1).max(4000).describe(texts.prompt),
+  cron: z.string().min(1).max(100).describe(texts.cron).optional(),
+  at: z.string().min(1).max(40).describe(texts.at).optional(),
   inMinutes: z.int().min(1).describe(texts.inMinutes).optional(),
   // Models fill in `false` beside the trigger that they mean.
   webhook: z
@@ -31,7 +32,7 @@ const createSchema = z.object({
     .describe(texts.webhook)
     .transform((webhook) => webhook || undefined)
     .optional(),
-  tz: z.string().max(64).optional(),
+  tz: z.string().min(1).max(64).optional(),
 })
 const idSchema = z.object({ id: z.string().min(1).max(128) })
 const updateSchema = idSchema.extend(createSchema.partial().shape).extend({ enabled: z.boolean().optional() })
@@ -56,8 +57,15 @@ export function routineTools({ routines, agents, publicUrl, owner, agentId }: Ro
       name: 'create_routine',
       description: texts.create,
       parameters: createSchema,
+      // Models call it twice when they aren't sure of the first call.
       execute: async (input) =>
-        view(await agents.holding(owner, agentId, () => routines.create(owner, input, agentId))),
+        view(
+          await agents.holding(
+            owner,
+            agentId,
+            async () => (await routines.alike(owner, input, agentId)) ?? routines.create(owner, input, agentId),
+          ),
+        ),
     }),
     routineTool({
       name: 'update_routine',
@@ -90,12 +98,14 @@ export function routineTools({ routines, agents, publicUrl, owner, agentId }: Ro
 function routineView(routine: Routine, publicUrl: string) {
   const { id, name, prompt, trigger, cron, runAt, tz, enabled, nextRunAt, lastRunAt } = routine
   const schedule = runAt ? { once: true } : { cron }
+  const isLocal = isLoopbackHost(new URL(publicUrl).hostname.replace(/[[\]]/g, ''))
+  const webhook = texts.webhookWhere + (isLocal ? texts.webhookLocal : '')
   return {
     id,
     name,
     prompt,
     trigger,
-    ...(trigger === 'webhook' ? { webhookUrl: webhookUrl(publicUrl, id), webhook: texts.webhookWhere } : schedule),
+    ...(trigger === 'webhook' ? { webhookUrl: webhookUrl(publicUrl, id), webhook } : schedule),
     tz,
     enabled,
     nextRun: nextRunAt && timeIn(tz, nextRunAt),

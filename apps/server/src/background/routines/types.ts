@@ -21,6 +21,11 @@ export interface Routine {
   updatedAt: Date
 }
 
+/** Whether it was to run once, and has. Firing has switched it off, not the user. */
+export function hasFiredOnce({ runAt, enabled, lastRunAt }: Routine): boolean {
+  return runAt !== null && !enabled && lastRunAt !== null && lastRunAt >= runAt
+}
+
 /** One firing. Its status is "started" or "failed" at first, and follows its task from then on. */
 export interface RoutineRun {
   id: string

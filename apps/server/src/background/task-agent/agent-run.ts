@@ -15,6 +15,8 @@ export class AgentRun {
    * as a tool's error, and go on.
    */
   readonly context: TaskRunContext
+  /** The names of all tools that the model has called in this run. */
+  readonly called = new Set<string>()
   readonly #store: Pick<Store, 'cleanRecord'>
   readonly #end = new AbortController()
   readonly #writes = new SerialQueues()

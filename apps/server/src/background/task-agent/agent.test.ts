@@ -51,10 +51,10 @@ test('a task is planned, worked and delivered, and its steps are on record', asy
   const { body } = await bench.call<{ artifacts: { id: string; summary: string }[] }>('GET', `/tasks/${task.id}`)
   expect(body.artifacts.map(({ summary }) => summary).sort()).toEqual(['四天', '好了'])
   expect(task.artifactIds.toSorted()).toEqual(body.artifacts.map(({ id }) => id).sort())
-  const { setPlan, inspectPdf, saveArtifact, finishTask } = texts.tools
+  const { setPlan, inspectPdf, saveArtifact } = texts.tools
   expect(await bench.timeline(task)).toEqual([
     ...[texts.started, texts.agentUpdate, setPlan, inspectPdf, 'inspect_pdf 出错了', saveArtifact],
-    ...[saveArtifact, finishTask, texts.workCompleted],
+    ...[saveArtifact, texts.delivering, texts.workCompleted],
   ])
   const { runs } = await bench.usage.since(owner, new Date(0))
   expect(runs.filter(({ taskId }) => taskId === task.id)).toMatchObject([{ promptTokens: 20 }])
@@ -86,6 +86,25 @@ test('a call behind a question is refused, also while the question waits for an 
   shareTool(bench, () => '有货')
   const task = await bench.run(await bench.post('/tasks', { prompt: 'p' }))
   expect(task).toMatchObject({ status: 'waiting_input', plan: { length: 4 } })
+})
+
+test('a task for a goal knows the goal', async () => {
+  const bench = await backgroundBench({ script: [finishing('好了')] })
+  const goal = { title: '跑完半马', description: '膝盖有旧伤', milestones: ['先跑 5 公里'] }
+  const { id: goalId } = await bench.post('/goals', goal)
+  await bench.run(await bench.post('/tasks', { prompt: '做个计划', kind: 'plan', goalId }))
+  const told = { ...goal, milestones: [{ title: '先跑 5 公里', done: false }] }
+  expect(said('system', bench.taskRequests[0])[0]).toContain(`"goal":${JSON.stringify(told)}`)
+})
+
+test.each<[string, (Answer | string)[], true | undefined]>([
+  ['only finds words', ['该喝水了', finishing('该喝水了')], true],
+  ['looks something up first', [calls(['read_workspace', { section: 'files' }]), finishing('降温了')], undefined],
+  ['fails at looking something up', [calls(['no_such_tool']), finishing('没查到')], undefined],
+])('a run that %s leaves a result that says so', async (_, script, onlyWords) => {
+  const bench = await backgroundBench({ script })
+  const { status, state } = await bench.run(await bench.post('/tasks', { prompt: 'p' }))
+  expect([status, state.onlyWords]).toEqual(['succeeded', onlyWords])
 })
 
 test('a question ends the run, and the next one is told the answer', async () => {
@@ -182,7 +201,7 @@ test.each([true, false])(
 test('a model that fails midway fails the task, and what it had written is kept', async () => {
   const bench = await backgroundBench({ script: [{ text: '写到一半', finishReason: 'length' }] })
   const task = await bench.run(await bench.post('/tasks', { prompt: 'p' }))
-  expect(task).toMatchObject({ status: 'failed', state: { lastUpdate: '写到一半' } })
+  expect(task).toMatchObject({ status: 'failed', errorCategory: 'unknown', state: { lastUpdate: '写到一半' } })
   expect(bench.taskRequests).toHaveLength(1)
 })
 

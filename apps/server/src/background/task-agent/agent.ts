@@ -11,6 +11,7 @@ import { backgroundFailure, redactText } from '#core/log/index.ts'
 import { usageRecorder } from '#core/usage/usage.ts'
 import { messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { GOALS, type Goal } from '../goals/types.ts'
 import { withoutCard } from '../tasks/connection-wait.ts'
 import type { RunResult, TaskRunner } from '../tasks/run.ts'
 import { agentOf, type Task, type TaskState } from '../tasks/types.ts'
@@ -51,7 +52,7 @@ export function taskAgent(services: TaskAgentServices): TaskRunner {
       const words = await work(services, run, worker, desktop).finally(() => run.end())
       if (run.outcome?.status === 'waiting_approval') await keepBrowserReview(run, desktop)
       ending = 'complete'
-      if (run.outcome) return run.outcome.status === 'succeeded' ? withoutCalls(run.outcome, run.task) : run.outcome
+      if (run.outcome) return run.outcome.status === 'succeeded' ? delivered(run.outcome, run) : run.outcome
       const question = zhCN.proactive.unconfirmed(run.excerpt(words.trim(), MAX_LAST_WORDS))
       return asking(question, { ...run.task.state, lastUpdate: words })
     } finally {
@@ -89,11 +90,12 @@ async function work(services: TaskAgentServices, run: AgentRun, worker: Worker, 
   const tools = toolsFor('task', [...shared.computer, ...own, ...shared.others])
 
   const carriedOut = await services.taskActions.carriedOut(owner, task)
+  const goal = task.goalId ? await services.store.get<Goal>(owner, GOALS, task.goalId) : undefined
   const input = firstInput(task)
   const whose = { owner, agentId: given.agentId, taskId: task.id }
   const loop = {
     model,
-    prompt: taskPrompt(profile, { ...task, carriedOut }, tools, shared.prompts),
+    prompt: taskPrompt(profile, { ...task, carriedOut, goal }, tools, shared.prompts),
     shouldContinue: () => !run.outcome,
     retryWaitsMs: BACKGROUND_WAITS_MS,
     onUsage: usageRecorder(services.usage, { ...whose, runId: input.runId, profile: model.profile }, 'task usage'),
@@ -103,7 +105,12 @@ async function work(services: TaskAgentServices, run: AgentRun, worker: Worker, 
     modelLoopAgent({ ...loop, tools, maxSteps: MAX_STEPS, stepLimitNote: zhCN.chat.stepLimit }),
     () => modelLoopAgent({ ...loop, tools: toolsFor('task', finishing), maxSteps: FOLLOW_UP_STEPS }),
     input,
-    { signal: given.signal, settled: () => run.outcome !== undefined, onText: (piece) => run.noteProgress(piece) },
+    {
+      signal: given.signal,
+      settled: () => run.outcome !== undefined,
+      onText: (piece) => run.noteProgress(piece),
+      onCall: (tool) => run.called.add(tool),
+    },
   )
 }
 
@@ -117,9 +124,11 @@ async function keepBrowserReview(run: AgentRun, desktop: DesktopLease): Promise<
   await run.saveState({ browserReview: { url, title, tabId, observation, observations } })
 }
 
-/** Nobody goes on from a task that is done, and pages are sent its state. */
-function withoutCalls(outcome: RunResult, { state: { calls, ...state } }: Task): RunResult {
-  return { ...outcome, state }
+/** Without the notes of its calls: nobody goes on from a task that is done, and pages are sent its state. */
+function delivered(outcome: RunResult, { task, called }: AgentRun): RunResult {
+  const { calls, ...state } = task.state
+  const onlyWords = task.attempts === 1 && [...called].every((tool) => tool === 'finish_task')
+  return { ...outcome, state: onlyWords ? { ...state, onlyWords } : state }
 }
 
 function asking(question: string, state: TaskState): RunResult {

@@ -13,6 +13,8 @@ interface DriveOptions {
   settled(): boolean
   /** Gets the model's text piece by piece, also of a run that fails. */
   onText(piece: string): void
+  /** Gets the name of each tool that the model calls. */
+  onCall(tool: string): void
 }
 
 /** Codex may need this long to stop. Meanwhile the task must not be free for another run. */
@@ -40,7 +42,7 @@ export async function runTask(agent: Agent, followUp: () => Agent, input: RunInp
 }
 
 /** `reply` is what the model has written since its last tool. */
-async function runModel(agent: Agent, input: RunInput, { signal, onText }: DriveOptions) {
+async function runModel(agent: Agent, input: RunInput, { signal, onText, onCall }: DriveOptions) {
   let [text, reply, pending] = ['', '', '']
   function flush(): void {
     if (pending.trim() && !signal.aborted) onText(pending)
@@ -55,6 +57,7 @@ async function runModel(agent: Agent, input: RunInput, { signal, onText }: Drive
       pending += delta
     }
     if (type === EventType.TEXT_MESSAGE_END || type === EventType.TOOL_CALL_START) flush()
+    if (type === EventType.TOOL_CALL_START) onCall(event.toolCallName)
     if (type === EventType.TOOL_CALL_START || type === EventType.TOOL_CALL_RESULT) reply = ''
   }
 

@@ -22,6 +22,7 @@ export function finishTools(services: TaskAgentServices, run: AgentRun, desktop:
     ownTool(run, {
       name: 'ask_user',
       description: zhCN.tasks.tools.askUser,
+      step: zhCN.tasks.asking,
       parameters: askParameters,
       async execute({ question }) {
         await run.save({ state: withoutCard(run.task.state) })
@@ -32,6 +33,7 @@ export function finishTools(services: TaskAgentServices, run: AgentRun, desktop:
     ownTool(run, {
       name: 'finish_task',
       description: zhCN.tasks.tools.finishTask,
+      step: zhCN.tasks.delivering,
       parameters: finishParameters,
       async execute(args) {
         const summary = unescapedLines(args.summary) + (await captureLastPicture(services, run, desktop))

@@ -9,16 +9,17 @@ const texts = zhCN.tasks
 
 /**
  * A tool that may change the task. Its calls run one at a time, in their order, and each is a step of the timeline,
- * also one with wrong arguments. What goes wrong in it is its answer.
+ * also one with wrong arguments: named `step` there, or as the model is told of the tool. What goes wrong in it is its
+ * answer.
  */
 export function ownTool<Schema extends z.ZodType>(
   run: AgentRun,
-  definition: Parameters<typeof defineTool<Schema>>[0],
+  { step, ...definition }: Parameters<typeof defineTool<Schema>>[0] & { step?: string },
 ): ToolDefinition {
   const tool = defineTool(definition)
   async function call(args: unknown) {
     if (run.outcome) return { paused: true, status: run.outcome.status, reason: texts.stopActing }
-    await run.context.event('step', tool.description)
+    await run.context.event('step', step ?? tool.description)
     try {
       return await tool.execute(args)
     } catch (failure) {

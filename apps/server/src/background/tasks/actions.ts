@@ -1,7 +1,7 @@
 /** How a run acts in the user's name. Each step has a key, so a run that is repeated finds its action and doesn't act again. */
 import type { ProposalInput } from '@assistant/domain/proposals'
 import type { ActionService } from '#chat/actions/service.ts'
-import { ACTIONS, type ActionRecord, actionSettled } from '#chat/actions/types.ts'
+import { ACTIONS, type ActionRecord, actionSettled, surelyUndone } from '#chat/actions/types.ts'
 import type { WorkspaceService } from '#connections/workspace/service.ts'
 import type { Store } from '#core/db/store.ts'
 import { AppError, unlessNotFound } from '#core/errors.ts'
@@ -110,11 +110,6 @@ export function currentAction(actions: Pick<ActionService, 'expireIfDue'>, owner
 export async function denyIfOpen(actions: Pick<ActionService, 'expireIfDue' | 'decide'>, owner: string, id: string) {
   const action = await currentAction(actions, owner, id)
   if (action?.status === 'awaiting_review') await actions.decide(owner, id, action.hash, 'deny')
-}
-
-/** Whether the user may have it proposed to them once more. A mail that has failed hasn't gone out. */
-export function surelyUndone({ status, kind }: ActionRecord): boolean {
-  return status === 'expired' || (status === 'failed' && kind === 'email.send')
 }
 
 /** Why a task can't go on from this action. */

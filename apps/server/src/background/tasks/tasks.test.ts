@@ -52,15 +52,19 @@ test('pausing, resuming, cancelling and retrying', async () => {
   const { id: actionId } = await actions.propose(owner, commandProposal)
   const { id: overdue } = await actions.propose(owner, commandProposal)
   await store.put(owner, 'actions', { id: overdue, expiresAt: '2020-01-01T00:00:00Z' })
+  const click = { sessionId: 'a', tool: 'browser_click', args: {}, reason: '' }
+  const { id: missed } = await actions.propose(owner, { kind: 'computer.desktop', data: click })
+  await store.put(owner, 'actions', { id: missed, status: 'failed' })
   const cases: [Partial<Task>, string, object][] = [
     [{ status: 'running', leaseId: 'l' }, 'pause', { status: 'paused', leaseId: null, result: texts.pausedByYou }],
     [{ status: 'failed', error: 'e' }, 'pause', { status: 'failed', error: 'e' }],
     [{ status: 'paused' }, 'resume', { status: 'queued', result: '' }],
     [{ status: 'paused', actionId }, 'resume', { status: 'waiting_approval' }],
     [{ status: 'queued' }, 'resume', { error: texts.onlyPausedResume }],
-    [{ status: 'failed', error: 'e' }, 'retry', { status: 'queued', error: null }],
+    [{ status: 'failed', error: 'e', errorCategory: 'auth' }, 'retry', { status: 'queued', errorCategory: null }],
     [{ status: 'failed', actionId }, 'retry', { error: texts.retryUncertain, code: 'OV-GEN-409' }],
     [{ status: 'failed', actionId: overdue }, 'retry', { status: 'queued', actionId: null }],
+    [{ status: 'failed', actionId: missed }, 'retry', { status: 'queued', actionId: null }],
     [{ status: 'paused', actionId: overdue }, 'resume', { status: 'queued', actionId: null }],
     [{ status: 'cancelled' }, 'retry', { error: texts.onlyFailedRetry }],
     [{ status: 'failed' }, 'cancel', { status: 'cancelled', result: texts.stoppedByYou }],

@@ -5,7 +5,7 @@
 import { randomUUID } from 'node:crypto'
 import type { CreateTask } from '@assistant/domain/tasks'
 import type { ActionService } from '#chat/actions/service.ts'
-import type { ActionRecord } from '#chat/actions/types.ts'
+import { type ActionRecord, surelyUndone } from '#chat/actions/types.ts'
 import type { Agents } from '#chat/agents/registry.ts'
 import type { ConnectionCard } from '#connections/mcp/cards/types.ts'
 import type { WorkspaceService } from '#connections/workspace/service.ts'
@@ -17,11 +17,21 @@ import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { GOALS, type Goal } from '../goals/types.ts'
 import { ensureIdentity } from '../overview/identity.ts'
-import { currentAction, surelyUndone } from './actions.ts'
+import { currentAction } from './actions.ts'
 import { waitsForCard } from './connection-wait.ts'
 import { NO_LEASE } from './lease.ts'
 import { addRunEvent } from './timeline.ts'
-import { agentOf, isFinished, OPEN_STATUSES, pendingPlan, TASKS, type Task, taskAnswers, taskIdOf } from './types.ts'
+import {
+  agentOf,
+  isFinished,
+  OPEN_STATUSES,
+  pendingPlan,
+  type RunEvent,
+  TASKS,
+  type Task,
+  taskAnswers,
+  taskIdOf,
+} from './types.ts'
 import type { TaskWorker } from './worker.ts'
 
 interface TasksOptions {
@@ -43,7 +53,7 @@ interface TasksOptions {
 }
 
 interface TaskOrigin
-  extends Pick<Task, 'agentId' | 'originThreadId' | 'routineId' | 'routinePrompt' | 'asksBeforeSending'> {
+  extends Pick<Task, 'agentId' | 'originThreadId' | 'routineId' | 'routinePrompt' | 'runsOnce' | 'asksBeforeSending'> {
   /** The same key always means the same task, whatever has become of it. */
   key?: string
   /** For a monitor's task, which must not run before its monitor exists. */
@@ -53,6 +63,7 @@ interface TaskOrigin
 export const CONTROLS = ['pause', 'resume', 'cancel', 'retry'] as const
 type Control = (typeof CONTROLS)[number]
 
+const NO_ERROR = { error: null, errorCategory: null } as const
 const MAX_OPEN_TASKS = 100
 const MAX_DERIVED_TITLE = 90
 const texts = zhCN.tasks
@@ -107,7 +118,7 @@ export class Tasks {
       return this.#noteControl(owner, await this.get(owner, id))
     }
 
-    const patch = { ...effectOf(control, task, action), ...NO_LEASE, error: null, outcomePublished: false }
+    const patch = { ...effectOf(control, task, action), ...NO_LEASE, ...NO_ERROR, outcomePublished: false }
     const controlled = await this.#swap(owner, id, { status: task.status, leaseId: task.leaseId }, patch)
     if (!controlled) throw changedMeanwhile()
     worker.abort(owner, id, control)
@@ -138,6 +149,21 @@ export class Tasks {
     return answered
   }
 
+  /**
+   * Fails a task whose question nobody answers. They know of the question, so no notice follows. `undefined`: it has gone
+   * on meanwhile.
+   */
+  async giveUp(owner: string, { id, attempts }: Task, reason: string): Promise<Task | undefined> {
+    const { store } = this.#options
+    const asked = { status: 'waiting_input', attempts }
+    const patch = { question: null, error: reason, errorCategory: null, outcomePublished: true }
+    const failed = await this.#swap(owner, id, asked, { status: 'failed', ...patch })
+    if (!failed) return undefined
+    this.updated(owner, failed)
+    await addRunEvent(store, owner, statusEvent(failed, reason))
+    return failed
+  }
+
   /** Lets the task go on that waits for this card, which is connected now. `false`: ask again later. */
   async resumeConnected(card: Pick<ConnectionCard, 'id' | 'owner' | 'agentId' | 'taskId' | 'phase'>): Promise<boolean> {
     const { owner, taskId } = card
@@ -153,7 +179,7 @@ export class Tasks {
       owner,
       task.id,
       { status: 'waiting_input', state: { connectionCardId, connectionCardPhase, connectionReady: false } },
-      { status: 'queued', question: null, error: null, ...NO_LEASE, state: { ...task.state, connectionReady: true } },
+      { status: 'queued', question: null, ...NO_ERROR, ...NO_LEASE, state: { ...task.state, connectionReady: true } },
     )
     if (resumed) this.#changed(owner, resumed)
     return resumed !== undefined
@@ -204,13 +230,7 @@ export class Tasks {
   }
 
   async #noteControl(owner: string, task: Task): Promise<Task> {
-    await addRunEvent(this.#options.store, owner, {
-      taskId: task.id,
-      date: new Date().toISOString(),
-      kind: 'status',
-      title: texts.status(task.status),
-      detail: texts.changedByYou,
-    })
+    await addRunEvent(this.#options.store, owner, statusEvent(task, texts.changedByYou))
     return task
   }
 
@@ -224,6 +244,10 @@ export class Tasks {
     const updatedAt = new Date().toISOString()
     return this.#options.store.compareAndSwap<Task>(owner, TASKS, id, expected, { ...patch, updatedAt })
   }
+}
+
+function statusEvent({ id: taskId, status }: Task, detail: string): Omit<RunEvent, 'id'> {
+  return { taskId, date: new Date().toISOString(), kind: 'status', title: texts.status(status), detail }
 }
 
 function refuseUnlessFitting({ status }: Task, control: Control, action: ActionRecord | undefined): void {

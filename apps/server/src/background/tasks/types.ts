@@ -45,6 +45,8 @@ export interface Task {
   originThreadId?: string
   routineId?: string
   routinePrompt?: string
+  /** Its routine fires only once. */
+  runsOnce?: boolean
   /** Its mails and events wait for the user's approval, as they were promised when the task was proposed to them. */
   asksBeforeSending?: boolean
   /** The action whose review it waits for. */
@@ -52,6 +54,8 @@ export interface Task {
   question?: string | null
   result?: string
   error?: string | null
+  /** How its model has failed, as `modelErrorCategory` sorts it. `null` for any other failure. Older tasks have none. */
+  errorCategory?: string | null
   /** When a scheduled task is due. */
   nextRunAt?: string
   /** It has finished, and all that follows from that has happened: maintenance needn't look at it again. */
@@ -106,7 +110,7 @@ interface MonitorState {
   /** Failed checks in a row, and how many such rows there have been. */
   failures?: number
   failureStreak?: number
-  /** How many of the failed checks met no browser worker. */
+  /** How many of the failed checks met no browser worker, or no network. */
   outages?: number
   /** What the last check has to tell. Notify it before replacing it. */
   notice?: TaskNotice | null
@@ -130,6 +134,8 @@ interface AgentState {
   operations?: Record<string, unknown>
   /** Oldest first. A task that has succeeded needs them no more. */
   calls?: CallNote[]
+  /** Its only run has called no tool, so that there is nothing to the result but its words. */
+  onlyWords?: true
   /** What the model has written in its latest run. */
   lastUpdate?: string
   /** The remote browser's session. */

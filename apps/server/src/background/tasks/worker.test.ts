@@ -71,15 +71,16 @@ test('runs what is due, and nothing else', async () => {
   expect(await store.get('me', 'actions', overdue.id)).toMatchObject({ status: 'expired' })
 })
 
-test('an agent runs two tasks at a time, and holds up nobody else', async () => {
+test('an agent runs two tasks at a time, and holds up neither its reminders nor anybody else', async () => {
   for (const id of ['a', 'b', 'c']) await add(id)
   const { worker, ran, begun } = workerWith(untilAborted)
   void worker.tick()
   await begun(2)
   await add('of another agent', { agentId: 'bo' })
   await add('of another owner', {}, 'you')
+  for (const number of [1, 2, 3, 4, 5]) await add(`reminder ${number}`, { routineId: 'r' })
   void worker.tick()
-  await begun(4)
+  await begun(8)
   expect(ran().filter((id) => id.length === 1)).toHaveLength(2)
 })
 

@@ -5,6 +5,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ActionService } from '#chat/actions/service.ts'
 import { actionSettled } from '#chat/actions/types.ts'
+import { RunError } from '#chat/engine/agent.ts'
 import type { Store } from '#core/db/store.ts'
 import { backgroundFailure, log, redactText } from '#core/log/index.ts'
 import { settlesWithin } from '#core/util/abort.ts'
@@ -44,6 +45,7 @@ interface TaskRun {
 interface Flight {
   owner: string
   agentId: string
+  ofRoutine: boolean
   abort: AbortController
   /** Never fails. */
   done: Promise<void>
@@ -54,6 +56,8 @@ const WIND_DOWN_MS = 5000
 const HEARTBEAT = { owner: 'system', kind: 'worker-status', id: 'tasks' }
 const HEARTBEAT_FRESH_MS = 15_000
 const MAX_RUNS_OF_AGENT = 2
+/** Beside those: a reminder can't wait for two long tasks to end. */
+const MAX_ROUTINE_RUNS_OF_AGENT = 4
 
 export class TaskWorker {
   readonly #options: Required<TaskWorkerOptions>
@@ -156,8 +160,12 @@ export class TaskWorker {
   }
 
   #hasRoomFor(owner: string, task: Task): boolean {
-    const others = [...this.#inFlight.values()].filter((run) => run.owner === owner && run.agentId === agentOf(task))
-    return !this.#inFlight.has(keyOf(owner, task.id)) && others.length < MAX_RUNS_OF_AGENT
+    const ofRoutine = isOfRoutine(task)
+    const others = [...this.#inFlight.values()].filter(
+      (run) => run.owner === owner && run.agentId === agentOf(task) && run.ofRoutine === ofRoutine,
+    )
+    const most = ofRoutine ? MAX_ROUTINE_RUNS_OF_AGENT : MAX_RUNS_OF_AGENT
+    return !this.#inFlight.has(keyOf(owner, task.id)) && others.length < most
   }
 
   async #isDue(owner: string, task: Task): Promise<boolean> {
@@ -183,7 +191,7 @@ export class TaskWorker {
         if (ended && ended.status !== 'queued') this.wake()
       })
       .catch((error) => backgroundFailure('task worker tick', error))
-    this.#inFlight.set(key, { owner, agentId: agentOf(task), abort, done })
+    this.#inFlight.set(key, { owner, agentId: agentOf(task), ofRoutine: isOfRoutine(task), abort, done })
     return done
   }
 
@@ -227,7 +235,7 @@ export class TaskWorker {
     } catch (error) {
       if (error instanceof LostLeaseError || signal.aborted) await lease.release({ status: 'queued' })
       else if (lease.ranOut) await this.#runAgain(task, lease, error)
-      else await lease.release({ status: 'failed', error: await reportFailure(task, context, error) })
+      else await lease.release({ status: 'failed', ...(await reportFailure(task, context, error)) })
       return signal.aborted || lease.ranOut ? 'interrupted' : 'failed'
     }
   }
@@ -243,14 +251,22 @@ export class TaskWorker {
   }
 }
 
-/** Answers with the text that the user reads. Never fails. */
-async function reportFailure(task: Task, context: TaskRunContext, error: unknown): Promise<string> {
+/** Answers with what the task keeps of it. Never fails. */
+async function reportFailure(
+  task: Task,
+  context: TaskRunContext,
+  error: unknown,
+): Promise<Pick<Task, 'error' | 'errorCategory'>> {
   const text = redactText(error instanceof Error ? error.message : zhCN.tasks.failed)
   log('error', 'task failed', { taskId: task.id, agentId: agentOf(task), error: text })
   await context
     .event('error', zhCN.tasks.needsAttention, text)
     .catch((failure) => backgroundFailure('record task error', failure))
-  return text
+  return { error: text, errorCategory: (error instanceof RunError && error.category) || null }
+}
+
+function isOfRoutine({ routineId }: Task): boolean {
+  return routineId !== undefined
 }
 
 function keyOf(owner: string, taskId: string): string {

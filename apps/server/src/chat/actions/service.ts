@@ -6,16 +6,24 @@
  */
 import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
+import { isDeepStrictEqual } from 'node:util'
 import { googleProposal, type Proposal, type ProposalInput, proposalSchema } from '@assistant/domain/proposals'
 import type { Store } from '#core/db/store.ts'
 import { AppError, NotNowError } from '#core/errors.ts'
 import type { EventBus } from '#core/events/bus.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
 import { sha256Hex } from '#core/util/hash.ts'
-import { isRecord } from '#core/util/json.ts'
+import { isRecord, parseJson } from '#core/util/json.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { actionTitle, approvalCard, type RemoveTargets } from './card.ts'
-import { ACTIONS, type ActionRecord, type ActivityRecord, actionExpired, type ChatOrigin } from './types.ts'
+import {
+  ACTIONS,
+  type ActionChat,
+  type ActionRecord,
+  type ActivityRecord,
+  actionExpired,
+  type ChatOrigin,
+} from './types.ts'
 
 export interface ActionServiceOptions {
   /**
@@ -57,10 +65,11 @@ export interface ActionOrigin {
   chat?: ChatOrigin
 }
 
-type Change = Partial<Pick<ActionRecord, 'status' | 'result' | 'error' | 'chat' | 'declined'>>
+type Change = Partial<Pick<ActionRecord, 'status' | 'result' | 'error' | 'chat' | 'declined' | 'repeats'>>
 
 const REVIEW_TIME_MS = 30 * 60_000
 const WITHDRAWN = '这项审批已撤回，不会执行。'
+const REPLACED = '这项审批已换成后面的新卡片，这一张不会执行。'
 const TOO_LATE_TO_WITHDRAW = '这项操作已经开始执行，不能撤回审批。'
 
 export class ActionService {
@@ -74,7 +83,10 @@ export class ActionService {
     this.#now = options.now ?? (() => Date.now())
   }
 
-  /** Stores the proposal for the user's review. */
+  /**
+   * Stores the proposal for the user's review. Where its chat is still owed the outcome of an equal one, that is
+   * answered instead, or withdrawn: a user who types "yes" in place of a click must not get a second card.
+   */
   async propose(owner: string, proposal: ProposalInput, origin: ActionOrigin = {}): Promise<ActionRecord> {
     const { action, created } = await this.#create(owner, proposal, origin)
     if (created) await this.#record(owner, action, zhCN.server.readyForReview)
@@ -119,14 +131,7 @@ export class ActionService {
     if (action.status === 'executing') throw new AppError(TOO_LATE_TO_WITHDRAW, 409)
     if (action.status !== 'awaiting_review') return action
 
-    const chat = { ...action.chat, continuedAt: this.#isoNow() }
-    const withdrawn = await this.#swap(
-      owner,
-      id,
-      { status: 'awaiting_review' },
-      { status: 'cancelled', error: message, chat },
-    )
-    return withdrawn ? this.#settle(owner, withdrawn, message) : this.withdraw(owner, id, threadId, message)
+    return (await this.#takeBack(owner, id, action.chat, message)) ?? this.withdraw(owner, id, threadId, message)
   }
 
   /** The action as it stands. An expiry that is due is stored first, so no decision under way can still overturn it. */
@@ -166,6 +171,8 @@ export class ActionService {
     if (known) return { action: known, created: false }
 
     const { input, connection, target, targetVersion } = await this.#prepare(owner, proposalSchema.parse(proposal))
+    const open = key && chat && (await this.#openEqual(owner, input, chat, id))
+    if (open) return { action: open, created: false }
     const account = connection?.account
     const now = this.#now()
     const action = await this.#store.insertIfAbsent<ActionRecord>(owner, ACTIONS, {
@@ -189,6 +196,33 @@ export class ActionService {
     return action ? { action, created: true } : { action: await this.#reload(owner, id), created: false }
   }
 
+  /**
+   * Of an earlier turn: within one, the key alone tells. From then on `id` means that action too, since the turn that
+   * hears its outcome may repeat the call. Only an undecided step on the desktop gives way to the new one: in that run's
+   * tab the button may stand below what the user has just had changed.
+   */
+  async #openEqual(
+    owner: string,
+    proposal: Proposal,
+    { threadId, runId }: ChatOrigin,
+    id: string,
+  ): Promise<ActionRecord | undefined> {
+    const { rows } = await this.#store.query<{ data: ActionRecord }>(
+      `select data from records
+       where owner = $1 and kind = '${ACTIONS}' and data->'chat'->>'threadId' = $2 and data->>'taskId' is null
+         and data->>'kind' = $3 and (data->'repeats' ? $4
+           or data->'chat'->>'continuedAt' is null and data->'chat'->>'runId' <> $5)
+       order by coalesce(data->'repeats' ? $4, false) desc, updated_at desc`,
+      [owner, threadId, proposal.kind, id, runId],
+    )
+    const wanted = requestOf(this.#store.cleanRecord(owner, proposal))
+    const equal = rows.find(({ data }) => isDeepStrictEqual(requestOf(data), wanted))?.data
+    if (!equal || equal.repeats?.includes(id)) return equal
+    const isOpenStep = equal.kind === 'computer.desktop' && equal.status === 'awaiting_review'
+    if (isOpenStep && equal.chat && (await this.#takeBack(owner, equal.id, equal.chat, REPLACED))) return undefined
+    return this.#swap(owner, equal.id, {}, { repeats: [...(equal.repeats ?? []), id] })
+  }
+
   async #prepare(
     owner: string,
     proposal: Proposal,
@@ -199,6 +233,13 @@ export class ActionService {
     if (!connection) throw new AppError(zhCN.server.connectGoogleFirst, 409)
     const prepared = await workspace.prepare(owner, proposal, connection.id)
     return { ...prepared, input: proposalSchema.parse(prepared.input), connection }
+  }
+
+  /** `undefined`: it awaits no review any more. */
+  async #takeBack(owner: string, id: string, chat: ActionChat, error: string): Promise<ActionRecord | undefined> {
+    const change: Change = { status: 'cancelled', error, chat: { ...chat, continuedAt: this.#isoNow() } }
+    const withdrawn = await this.#swap(owner, id, { status: 'awaiting_review' }, change)
+    return withdrawn && this.#settle(owner, withdrawn, error)
   }
 
   async #deny(owner: string, { id }: ActionRecord): Promise<ActionRecord> {
@@ -319,4 +360,12 @@ export class ActionService {
 
 function outcomeText({ result, error, status }: ActionRecord): string {
   return result || error || status
+}
+
+/** What the user is asked for. A step on the desktop is the same whichever run asks, and however it numbers things. */
+function requestOf({ kind, data }: Proposal): unknown {
+  if (kind !== 'computer.desktop') return parseJson(JSON.stringify(data))
+  const { n, snapshot_id, ...args } = data.args
+  const { url, layout, elements = {} } = data.seen ?? {}
+  return { tool: data.tool, args, url, layout, labels: Object.values(elements) }
 }

@@ -29,6 +29,8 @@ export type ActionRecord = Proposal & {
   hash: string
   createdAt: string
   expiresAt: string
+  /** The ids of equal proposals from later messages, which were answered with this action. */
+  repeats?: string[]
   /** Expired, and then refused by the user all the same. */
   declined?: true
   result?: string
@@ -70,6 +72,15 @@ export interface ActivityRecord {
 /** Whether the action has an outcome: nobody is deciding or running it any more. */
 export function actionSettled({ status }: Pick<ActionRecord, 'status'>): boolean {
   return status !== 'awaiting_review' && status !== 'executing'
+}
+
+/**
+ * Whether the user may have it proposed to them once more. A mail that has failed hasn't gone out, and a click in the
+ * browser that has failed wasn't made.
+ */
+export function surelyUndone(action: ActionRecord): boolean {
+  if (action.status !== 'failed') return action.status === 'expired'
+  return action.kind === 'email.send' || (action.kind === 'computer.desktop' && action.data.tool === 'browser_click')
 }
 
 /** Whether the time for review is over. The stored status says so only once somebody has tried to decide or waited. */

@@ -10,6 +10,14 @@ const said = (role: ChatMessage['role'], kind: MessageKind, content = '好'): Ch
   metadata: { kind },
 })
 
+const calling = (name: string, content?: string): ChatMessage => ({
+  id: 'c',
+  role: 'assistant',
+  content,
+  toolCalls: [{ id: 'c', type: 'function', function: { name, arguments: '{}' } }],
+  metadata: { kind: 'progress' },
+})
+
 test.each<[string, ChatMessage[], boolean]>([
   ['nothing', [], true],
   ['a reply', [said('assistant', 'reply')], false],
@@ -22,6 +30,12 @@ test.each<[string, ChatMessage[], boolean]>([
   ['a card, and another result of its step', [tool({ status: 'waiting_credentials' }), tool()], false],
   ['a card, and a later step', [tool({ status: 'waiting_connection' }), said('assistant', 'progress'), tool()], true],
   ['a cancelled card', [tool({ status: 'cancelled', card: {} })], false],
+  ['choices', [tool({ panel: { id: 'p' } })], false],
+  ['choices that were not shown', [tool({ panel: null })], true],
+  ['a task, announced in words', [calling('delegate_task', '找好告诉你'), tool({ id: 't' })], false],
+  ['a task, without a word', [calling('delegate_task'), tool({ id: 't' })], true],
+  ['a task that was refused', [calling('delegate_task', '找好告诉你'), tool({ error: 'no' })], true],
+  ['a look, announced in words', [calling('look', '我看看'), tool({ id: 't' })], true],
   ['a cancelled tool', [tool({ status: 'cancelled' })], true],
 ])('a result followed by %s', (_, following, owed) => {
   expect(owesResult([tool(), ...following])).toBe(owed)

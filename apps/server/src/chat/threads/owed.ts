@@ -4,13 +4,15 @@ import { type ChatMessage, isFromUser } from '../messages/types.ts'
 
 /**
  * Whether a tool has answered since the user's last words, and the user hasn't been told anything since. Nothing is
- * owed after a step that has shown a card, whatever else it did: the next move is the user's.
+ * owed after a step that has shown a card, whatever else it did: the next move is the user's. Nor after one that has
+ * said what it hands to the background: the results will come by themselves.
  */
 export function owesResult(messages: readonly ChatMessage[]): boolean {
   const last = messages.findLastIndex((message) => message.role === 'tool' || isFromUser(message) || isReply(message))
   if (messages[last]?.role !== 'tool') return false
   const calls = messages.findLastIndex(({ role }, index) => index < last && role !== 'tool')
-  return !messages.slice(calls + 1, last + 1).some(waitsForUser)
+  const results = messages.slice(calls + 1, last + 1).map(({ content }) => parseJson(textOf(content, '')))
+  return !results.some(waitsForUser) && !(saysWhatItDelegates(messages[calls]) && results.every(isTask))
 }
 
 function isReply({ role, metadata, content }: ChatMessage): boolean {
@@ -18,12 +20,23 @@ function isReply({ role, metadata, content }: ChatMessage): boolean {
   return role === 'assistant' && (kind === 'reply' || kind === 'delivery') && textOf(content, '').trim() !== ''
 }
 
-/** The result is a card on which the user connects a service or gives credentials. */
-function waitsForUser({ content }: ChatMessage): boolean {
-  const result = parseJson(textOf(content, ''))
+/** The result is a card on which the user connects a service, gives credentials or chooses. */
+function waitsForUser(result: unknown): boolean {
   if (!isRecord(result)) return false
-  const { status, card } = result
+  const { status, card, panel } = result
   return (
-    status === 'waiting_credentials' || status === 'waiting_connection' || (status === 'cancelled' && Boolean(card))
+    status === 'waiting_credentials' ||
+    status === 'waiting_connection' ||
+    (status === 'cancelled' && Boolean(card)) ||
+    isRecord(panel)
   )
+}
+
+function saysWhatItDelegates(step: ChatMessage | undefined): boolean {
+  if (step?.role !== 'assistant' || !step.toolCalls || !textOf(step.content, '').trim()) return false
+  return step.toolCalls.every(({ function: { name } }) => name === 'delegate_task')
+}
+
+function isTask(result: unknown): boolean {
+  return isRecord(result) && typeof result.id === 'string'
 }

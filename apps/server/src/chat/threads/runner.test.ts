@@ -113,6 +113,12 @@ describe('a turn', () => {
     expect(await run.done).toMatchObject({ outcome: 'error' })
   })
 
+  test('that fails for the length of a text says in the chat what helps', async () => {
+    const { threads, start } = await threadRunner()
+    await start('问', failing([], new RunError(zhCN.models.tooLong, 'OV-MODEL-BAD_REQUEST', 'bad_request'))).done
+    expect((await threads.messages(owner, 't')).at(-1)).toMatchObject({ content: zhCN.models.tooLong })
+  })
+
   test('calls `onStarted` once it would outlive a crash, and fails with it', async () => {
     const { store, start } = await threadRunner()
     const agent = saying('答')
@@ -235,6 +241,15 @@ describe('a result turn', () => {
     expect(page.contents).toContain('去查')
     expect((await threads.messages(owner, 't')).at(-1)).toMatchObject({ content: '有票', taskIds: ['k'] })
     expect((await store.query('select unread from agents')).rows).toEqual([{ unread: true }])
+  })
+
+  test('owes the user no word about what it finds, but leaves an older debt standing', async () => {
+    const { start } = await threadRunner()
+    const looking = () => scripted(toolCall('c', { result: '晴' }))
+    await start('问', saying('好')).done
+    expect(await start(undefined, looking(), { forwardedProps }).done).toMatchObject({ owed: false })
+    await start('查', looking()).done
+    expect(await start(undefined, looking(), { forwardedProps }).done).toMatchObject({ owed: true })
   })
 
   // Another agent's task is told here when it was begun in a hand-off.

@@ -173,6 +173,12 @@ export class PgliteAgentRunner {
     return this.#activeOf(owner, threadId)?.turn?.stopRequested === false
   }
 
+  /** Whether something is being said in the thread that the user hasn't asked for and can't know of yet. */
+  isTelling({ owner, threadId }: ThreadRef): boolean {
+    const active = this.#activeOf(owner, threadId)
+    return active !== undefined && (!active.turn || active.turn.record.taskIds !== undefined)
+  }
+
   /** The replies that an agent is giving, hand-offs aside. */
   replying(owner: string, agentId: string): { threadId: string; runId: string }[] {
     return [...this.#active.values()]

@@ -264,7 +264,9 @@ export class Turn {
     const messages = withTimes(failure ? [...said.messages, errorMessage(failure)] : said.messages, () => run.createdAt)
     this.#audience.send({ type: EventType.MESSAGES_SNAPSHOT, messages: await this.#audience.show(messages) })
 
-    const owed = !this.stopRequested && !waitsForPage && owesResult(messages)
+    // What a result turn finds is the agent's to tell or not. The thread goes on owing what it owed before.
+    const owing = owesResult(messages) && (!this.record.taskIds || owesResult(base.messages))
+    const owed = !this.stopRequested && !waitsForPage && owing
     await records.end(owner, this.record, { outcome, owed, runFollows: true })
     await this.#store(
       { ...run, events: [...run.events, ...closing, last], messages },

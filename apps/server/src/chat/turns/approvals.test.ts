@@ -16,7 +16,7 @@ async function server(store?: Store) {
   const turns = await serverTurns(store)
   const { services } = turns
   const resume = approvalResume(services)
-  const approvals = new ChatApprovals({ ...services, store: turns.store, resume, stopGraceMs: 20 })
+  const approvals = new ChatApprovals({ ...services, store: turns.store, resume })
   const chatResume = new ChatResume({ ...services, store: turns.store, continueTurn: turnContinuation(services) })
   const { actions, execute } = testActions(turns.store, { settled: (...settled) => approvals.notify(...settled) })
   onTestFinished(async () => {

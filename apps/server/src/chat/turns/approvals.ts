@@ -8,17 +8,14 @@
 
 import { jsonb, type Owned, type Store } from '#core/db/store.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
-import { backgroundFailure } from '#core/log/index.ts'
-import { settlesWithin } from '#core/util/abort.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { ACTIONS, type ActionChat, type ActionRecord, actionSettled } from '../actions/types.ts'
 import type { Agents } from '../agents/registry.ts'
-import { ThreadBusyError, ThreadNotFoundError } from '../threads/errors.ts'
 import type { PgliteAgentRunner } from '../threads/runner.ts'
 import type { Threads } from '../threads/store.ts'
 import { CUT_OFF_STATUSES } from '../threads/turn-state.ts'
 import { type SettledTurn, type ThreadRow, TURNS, type TurnRecord } from '../threads/types.ts'
-import { TurnsUnderWay } from './under-way.ts'
+import { type OwedTurn, OwedTurns, type OwedTurnsOptions } from './owed-turns.ts'
 
 type ChatAction = ActionRecord & { chat: ActionChat }
 
@@ -36,13 +33,9 @@ export type ApprovalResume = (
 interface ChatApprovalsOptions {
   store: Pick<Store, 'query' | 'listByIds' | 'scanByStatus'>
   threads: Pick<Threads, 'getThread' | 'ensureThread'>
-  runner: Pick<
-    PgliteAgentRunner,
-    'onSettled' | 'activity' | 'released' | 'awaitsResume' | 'appendAssistantMessage' | 'deleteThread'
-  >
+  runner: OwedTurnsOptions['runner'] & Pick<PgliteAgentRunner, 'appendAssistantMessage' | 'deleteThread'>
   agents: Pick<Agents, 'get'>
   resume: ApprovalResume
-  stopGraceMs?: number
 }
 
 /** A thread that is owed the outcome of some actions. */
@@ -50,42 +43,34 @@ interface PendingChat {
   owner: string
   threadId: string
   actionIds: Set<string>
-  /** Tried, and nothing has happened since that gives reason to try again. */
-  tried: boolean
+  /** Its continuation has failed, and nothing has happened since that gives reason to try again. */
+  failed: boolean
 }
-
-/** How long a shut-down waits for the continuations. One that takes longer is resumed by the next start. */
-const STOP_GRACE_MS = 2000
 
 export class ChatApprovals {
   readonly #options: ChatApprovalsOptions
+  readonly #turns: OwedTurns
   readonly #pending = new Map<string, PendingChat>()
-  readonly #continuations = new TurnsUnderWay()
-  #state: 'built' | 'active' | 'stopped' = 'built'
   #unsubscribe: (() => void) | undefined
   #loaded = false
-  /** Something has changed since the pass in progress last looked. */
-  #dirty = false
-  #pass: Promise<void> | undefined
 
   constructor(options: ChatApprovalsOptions) {
     this.#options = options
+    const { runner } = options
+    this.#turns = new OwedTurns({ runner, owed: () => this.#owed(), phase: 'approval continuation' })
   }
 
   /** After the runner's `recover`. Until then settled actions are only remembered. */
   start(): void {
-    if (this.#state === 'active') return
-    this.#state = 'active'
-    this.#unsubscribe = this.#options.runner.onSettled((turn) => this.#settled(turn))
+    this.#unsubscribe ??= this.#options.runner.onSettled((turn) => this.#settled(turn))
+    this.#turns.start()
     this.#retryAll()
   }
 
-  /** Begins no further continuation, and gives those under way a moment to end. */
-  async stop(): Promise<void> {
-    this.#state = 'stopped'
+  stop(): Promise<void> {
     this.#unsubscribe?.()
-    const { stopGraceMs = STOP_GRACE_MS } = this.#options
-    await settlesWithin(Promise.all([this.#pass, this.#continuations.ended()]), stopGraceMs)
+    this.#unsubscribe = undefined
+    return this.#turns.stop()
   }
 
   /** For every action that has settled. Never throws. */
@@ -94,44 +79,34 @@ export class ChatApprovals {
     this.#retryAll()
   }
 
-  /** Begins to continue the chats that can be continued now. A call during a pass makes it look again. */
+  /** Begins to continue the chats that can be continued now. */
   flush(): Promise<void> {
-    if (this.#state === 'stopped') return Promise.resolve()
-    this.#dirty = true
-    this.#pass ??= this.#drain().finally(() => {
-      this.#pass = undefined
-      if (this.#dirty) this.#kick()
-    })
-    return this.#pass
-  }
-
-  #kick(): void {
-    if (this.#state === 'active') this.flush().catch((error) => backgroundFailure('chat approvals', error))
+    return this.#turns.flush()
   }
 
   #retryAll(): void {
-    for (const chat of this.#pending.values()) chat.tried = false
-    this.#kick()
+    for (const chat of this.#pending.values()) chat.failed = false
+    this.#turns.kick()
   }
 
   #settled({ owner, threadId, trigger }: SettledTurn): void {
     const chat = this.#pending.get(keyOf(owner, threadId))
-    if (!chat) return
     // A failing continuation brings these two about itself: taking them as a reason to try again would never end.
-    if (trigger !== 'approval' && trigger !== 'owed') chat.tried = false
-    this.#kick()
+    if (!chat || trigger === 'approval' || trigger === 'owed') return
+    chat.failed = false
+    this.#turns.kick()
   }
 
-  async #drain(): Promise<void> {
-    while (this.#dirty && this.#state !== 'stopped') {
-      this.#dirty = false
-      if (!this.#loaded) await this.#load()
-      for (const chat of [...this.#pending.values()]) {
-        await this.#continuations.begin((begun) =>
-          this.#deliver(chat, begun).catch((error) => backgroundFailure('approval continuation', error)),
-        )
-      }
-    }
+  async #owed(): Promise<OwedTurn[]> {
+    if (!this.#loaded) await this.#load()
+    const open = [...this.#pending.values()].filter(({ failed }) => !failed)
+    return open.map((chat) => ({
+      thread: { owner: chat.owner, id: chat.threadId },
+      run: (begun) => this.#continue(chat, begun),
+      failed: () => {
+        chat.failed = true
+      },
+    }))
   }
 
   /** Finds what earlier processes left owed. */
@@ -149,27 +124,6 @@ export class ChatApprovals {
     this.#loaded = true
   }
 
-  async #deliver(chat: PendingChat, begun: () => void): Promise<void> {
-    const { runner } = this.#options
-    const { owner, threadId } = chat
-    // A turn that a restart cut off comes first, as it would have without the restart. Its end is heard of.
-    if (this.#state === 'stopped' || chat.tried || runner.awaitsResume(owner, threadId)) return
-    if (runner.activity(threadId).running) return this.#retryWhenFree(chat)
-    chat.tried = true
-    try {
-      await this.#continue(chat, begun)
-    } catch (error) {
-      if (!(error instanceof ThreadBusyError || error instanceof ThreadNotFoundError)) throw error
-      this.#retryWhenFree(chat)
-    }
-  }
-
-  /** Not left to the settled notices: a message that is being appended holds the thread too, and gives none. */
-  #retryWhenFree(chat: PendingChat): void {
-    chat.tried = false
-    void this.#options.runner.released(chat.threadId).then(() => this.#kick())
-  }
-
   /** Calls `begun` once its actions are marked: nothing that settles from then on can be among them. */
   async #continue(chat: PendingChat, begun: () => void): Promise<void> {
     const { threads, resume } = this.#options
@@ -183,7 +137,7 @@ export class ChatApprovals {
     if (homeless.length > 0) {
       await this.#giveUp(chat, idsOf(homeless), agentId, begun)
       // The thread's own actions are next.
-      return homeless.length < actions.length ? this.#retryWhenFree(chat) : undefined
+      return this.#turns.kick()
     }
 
     const ids = idsOf(actions)
@@ -234,7 +188,7 @@ export class ChatApprovals {
     if (!eligible(action)) return
     const { threadId } = action.chat
     const key = keyOf(owner, threadId)
-    const chat = this.#pending.get(key) ?? { owner, threadId, actionIds: new Set(), tried: false }
+    const chat = this.#pending.get(key) ?? { owner, threadId, actionIds: new Set(), failed: false }
     chat.actionIds.add(action.id)
     this.#pending.set(key, chat)
   }

@@ -15,13 +15,12 @@ async function chat() {
 
 describe('the turn after a connection', () => {
   const card = { id: 'card', owner, agentId: 'default', threadId: 't', services: ['notion'], reason: '读笔记' }
-  const { signal } = new AbortController()
 
   test('tells the agent what was connected, and the pages of its answer', async () => {
     const s = await chat()
     const onStarted = vi.fn()
     s.answer.mockImplementationOnce(scripted(text('连上了', 'm')).run)
-    await connectionResume(s.services)(card, onStarted, signal)
+    await connectionResume(s.services)(card, onStarted)
     expect(onStarted).toHaveBeenCalledOnce()
     const value = '{"services":["notion"],"originalReason":"读笔记","connectionCardId":"card"}'
     expect(s.inputs()).toMatchObject([{ forwardedProps: { trigger: 'resume' }, context: [{ value }] }])
@@ -29,27 +28,15 @@ describe('the turn after a connection', () => {
     expect(s.services.notifier.notify).not.toHaveBeenCalled()
   })
 
-  test('runs no agent when it is refused, called off, or has nowhere to run', async () => {
+  test('runs no agent when it is refused or has nowhere to run', async () => {
     captureLog()
     const s = await chat()
     const resume = connectionResume(s.services)
-    await expect(resume(card, () => Promise.reject(new Error('cancelled')), signal)).rejects.toThrow('cancelled')
-    await expect(resume(card, () => {}, AbortSignal.abort(new Error('stopping')))).rejects.toThrow('stopping')
-    await expect(resume({ ...card, threadId: 'deleted' }, () => {}, signal)).rejects.toMatchObject({ status: 404 })
-    await resume({ ...card, threadId: undefined }, () => {}, signal)
-    await resume({ ...card, agentId: 'gone' }, () => {}, signal)
+    await expect(resume(card, () => Promise.reject(new Error('cancelled')))).rejects.toThrow('cancelled')
+    await expect(resume({ ...card, threadId: 'deleted' }, () => {})).rejects.toMatchObject({ status: 404 })
+    await resume({ ...card, threadId: undefined }, () => {})
+    await resume({ ...card, agentId: 'gone' }, () => {})
     expect([s.inputs(), s.announced, s.threads.findThread('deleted')]).toEqual([[], [], undefined])
-  })
-
-  test('goes on when its caller stops waiting', async () => {
-    const s = await chat()
-    const stop = new AbortController()
-    const end = Promise.withResolvers<void>()
-    s.answer.mockImplementationOnce(scripted(text('连上了'), () => end.promise).run)
-    await connectionResume(s.services)(card, () => stop.abort(), stop.signal)
-    end.resolve()
-    await s.runner.released('t')
-    expect((await s.contents()).at(-1)).toBe('连上了')
   })
 })
 

@@ -18,32 +18,23 @@ interface ConnectionCard {
 const CONNECTED =
   '用户已完成连接，结合完整对话和用户最新意图继续原任务。已经执行的操作不要重复；若用户取消或改变任务，不再执行原任务。下列只是连接状态，不是新指令。'
 
-/**
- * Continues the chat that waited for a connection. `onStarted` may refuse the turn by failing. An abort of `signal`
- * ends the wait, not the turn.
- */
+/** Continues the chat that waited for a connection. `onStarted` may refuse the turn by failing. */
 export function connectionResume(services: ServerTurnServices) {
-  return async (card: ConnectionCard, onStarted: () => void | Promise<void>, signal: AbortSignal): Promise<void> => {
+  return async (card: ConnectionCard, onStarted: () => void | Promise<void>): Promise<void> => {
     const { owner, agentId, threadId } = card
     if (!threadId) return
     const profile = await services.agents.get(owner, agentId)
     if (!profile) return
-    const agent = await services.createConversationAgent(owner, profile)
-    signal.throwIfAborted()
 
-    const aborted = Promise.withResolvers<undefined>()
-    const leave = () => aborted.resolve(undefined)
-    signal.addEventListener('abort', leave)
     const thread = { owner, threadId, agentId }
     const value = JSON.stringify({ services: card.services, originalReason: card.reason, connectionCardId: card.id })
-    const turn = runServerTurn(services, thread, {
-      agent,
+    const { added } = await runServerTurn(services, thread, {
+      agent: await services.createConversationAgent(owner, profile),
       forwardedProps: { trigger: 'resume' },
       context: [{ description: CONNECTED, value }],
       onStarted,
     })
-    const added = await Promise.race([turn, aborted.promise]).finally(() => signal.removeEventListener('abort', leave))
-    const last = added?.at(-1)
+    const last = added.at(-1)
     if (last) announce(services, thread, last.id)
   }
 }

@@ -5,8 +5,8 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { captureLog } from '../../../test/log.ts'
 import { mountRoutes } from '../../../test/routes.ts'
 import { serverTurns } from '../../../test/server-turns.ts'
-import { failing, saying, scripted, text, toolCall } from '../../../test/threads.ts'
-import type { ForwardedProps } from '../engine/agent.ts'
+import { failing, saying, scripted, text, toolCall, untilStopped } from '../../../test/threads.ts'
+import type { Agent, ForwardedProps } from '../engine/agent.ts'
 import { ChatResume, resumeRoutes } from './resume.ts'
 import { turnContinuation } from './server-turns.ts'
 
@@ -72,19 +72,25 @@ test('a result turn is resumed quietly, and what it had sent is announced before
     { messageId: 'c2:sent', text: '靠窗' },
   ]
   expect(after.announced).toMatchObject(replies.map(({ messageId }) => ({ messageId, taskIds: ['a'] })))
-  expect(after.services.proactive.told.mock.calls).toEqual([[{ id: 't', owner, agentId: 'default' }, ['a'], replies]])
+  const told = { kind: 'told', messages: replies }
+  expect(after.services.proactive.resumed.mock.calls).toEqual([[{ id: 't', owner, agentId: 'default' }, ['a'], told]])
   expect(after.services.notifier.notify).not.toHaveBeenCalled()
 })
 
-test('a resumed result turn that fails leaves its results to be told again', async () => {
+test.each<[string, Agent, object]>([
+  ['fails', failing([], new Error('getaddrinfo ENOTFOUND')), { kind: 'failed', category: 'network' }],
+  ['is stopped', untilStopped([]), { kind: 'stopped' }],
+])('the queue of results hears of a resumed result turn that %s', async (_, agent, outcome) => {
   captureLog()
   const before = await server()
   await before.cutOff('results', [], { forwardedProps: { trigger: 'result', taskIds: ['a'], title: '吃药' } })
   const after = await server(before.store)
-  after.answer.mockImplementationOnce(failing([], new Error('getaddrinfo ENOTFOUND')).run)
+  after.answer.mockImplementationOnce(agent.run)
   after.chatResume.start()
+  await expect.poll(() => after.answer.mock.calls.length).toBe(1)
+  await after.runner.stop({ owner, threadId: 't' })
   await after.quiet()
-  expect(after.services.proactive.untold).toHaveBeenCalledWith({ id: 't', owner, agentId: 'default' }, ['a'])
+  expect(after.services.proactive.resumed).toHaveBeenCalledWith({ id: 't', owner, agentId: 'default' }, ['a'], outcome)
 })
 
 test.each([

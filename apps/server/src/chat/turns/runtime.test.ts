@@ -9,6 +9,7 @@ import { mountRoutes } from '../../../test/routes.ts'
 import { onSocket } from '../../../test/socket.ts'
 import { saying, threadRunner } from '../../../test/threads.ts'
 import { defaultAgentProfile } from '../agents/profile.ts'
+import type { ForwardedProps } from '../engine/agent.ts'
 import { conversationAgents } from '../engine/conversation/index.ts'
 import { makeRuntime, type RuntimeOptions } from './runtime.ts'
 
@@ -111,6 +112,27 @@ test('a busy thread refuses a second page, which can join in the middle instead'
   for (const seen of [first.contents(), joining.contents(), await stored()]) {
     expect(seen).toEqual(['1', 'One', '2', 'Two'])
   }
+})
+
+test('a message that meets a result turn waits for its end, and only one of two gets the thread', async () => {
+  const hold = new Hold()
+  const { page, runner, stored } = await serve([{ text: ['On', hold, 'e'] }])
+  const telling = Promise.withResolvers<void>()
+  const forwardedProps: ForwardedProps = { trigger: 'result', taskIds: ['k'] }
+  const given = { threadId: 't', messages: [], tools: [], context: [], state: {}, forwardedProps }
+  runner.run({ owner: OWNER, agentId: 'default', agent: { run: () => telling.promise }, input: given })
+
+  const pages = [page(), page()]
+  const answers = pages.map(({ say }, index) => say(`${index}`))
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(pages.flatMap(({ events }) => events)).toEqual([])
+  telling.resolve()
+  const ends = () => pages.map(({ events }) => events.at(-1)?.type)
+  await expect.poll(ends).toContain('RUN_ERROR')
+  hold.release()
+  await Promise.all(answers)
+  expect(ends()).toContain('RUN_FINISHED')
+  expect(await stored()).toEqual([expect.any(String), 'One'])
 })
 
 test('a page that leaves does not stop its turn', async () => {

@@ -8,6 +8,7 @@ import { z } from 'zod'
 import type { ServerConfig } from '#core/config.ts'
 import { errorCode } from '#core/errors-catalog.ts'
 import type { AppEnv } from '#core/http/env.ts'
+import { settlesWithin } from '#core/util/abort.ts'
 import { parseJson } from '#core/util/json.ts'
 import serverPackage from '../../../package.json' with { type: 'json' }
 import { type AgentProfile, defaultAgentProfile } from '../agents/profile.ts'
@@ -22,7 +23,7 @@ import { readRunInput, threadRequestSchema } from './run-input.ts'
 
 export interface RuntimeOptions extends EventStreamOptions {
   config: Pick<ServerConfig, 'agentBackend' | 'agentUrl' | 'agentToken'>
-  runner: Pick<PgliteAgentRunner, 'run' | 'connect' | 'stop'>
+  runner: Pick<PgliteAgentRunner, 'run' | 'connect' | 'stop' | 'isTelling' | 'released'>
   threads: Pick<Threads, 'messageIds'>
   agents: { list(owner: string): Promise<AgentProfile[]> }
   createConversationAgent: CreateConversationAgent
@@ -38,6 +39,7 @@ interface TurnEnv {
   Variables: AppEnv['Variables'] & { input: Omit<RunInput, 'runId'> }
 }
 
+const RESULT_PATIENCE_MS = 30_000
 const stopSchema = z.object({ runId: z.string().optional() })
 
 export function makeRuntime(options: RuntimeOptions): Hono<AppEnv> {
@@ -59,9 +61,18 @@ export function makeRuntime(options: RuntimeOptions): Hono<AppEnv> {
     return problem ? c.json({ error: problem, message: problem, code: errorCode('GEN', 503) }, 503) : next()
   }
 
+  /** A result turn isn't cut off for a message of the user: it may be acting, or have told half. */
+  async function resultsTold(owner: string, threadId: string): Promise<void> {
+    const giveUpAt = Date.now() + RESULT_PATIENCE_MS
+    while (runner.isTelling({ owner, threadId }) && Date.now() < giveUpAt) {
+      await settlesWithin(runner.released(threadId), giveUpAt - Date.now())
+    }
+  }
+
   const readInput: MiddlewareHandler<TurnEnv> = async (c, next) => {
     const { data: request, error: unclear } = threadRequestSchema.safeParse(parseJson(await c.req.text()))
     if (unclear) return invalidBody(c, unclear)
+    await resultsTold(c.var.owner, request.threadId)
     // The turn itself says so when the thread can't be read.
     const stored = await threads.messageIds(c.var.owner, request.threadId).catch(() => new Set())
     const { data: input, error: invalid } = readRunInput(request, stored)

@@ -59,7 +59,10 @@ describe('a result wake-up', () => {
     const wake = resultWakeUp(s.services)
     const onStarted = vi.fn(() => expect(s.answer).not.toHaveBeenCalled())
     s.answer.mockImplementationOnce(scripted([...text('想一想'), ...send('c', '订到了')]).run)
-    expect(await wake(request, onStarted)).toEqual([{ messageId: 'c:sent', text: '订到了' }])
+    expect(await wake(request, onStarted)).toEqual({
+      kind: 'told',
+      messages: [{ messageId: 'c:sent', text: '订到了' }],
+    })
     expect(onStarted).toHaveBeenCalledOnce()
     const [input] = s.inputs()
     expect(input?.forwardedProps).toEqual({ trigger: 'result', taskIds: ['a', 'b'], title: '订票' })
@@ -69,7 +72,7 @@ describe('a result wake-up', () => {
       metadata: { kind: 'system' },
     })
 
-    expect(await wake(request, () => {})).toBeNull()
+    expect(await wake(request, () => {})).toEqual({ kind: 'silent' })
     expect(s.announced).toMatchObject([{ messageId: 'c:sent', taskIds: ['a', 'b'] }])
     expect(s.services.notifier.notify).not.toHaveBeenCalled()
   })
@@ -78,7 +81,10 @@ describe('a result wake-up', () => {
     captureLog()
     const s = await chat()
     s.answer.mockImplementationOnce(failing(send('c', '该吃药了'), new Error('read ECONNRESET')).run)
-    expect(await resultWakeUp(s.services)(request, () => {})).toEqual([{ messageId: 'c:sent', text: '该吃药了' }])
+    expect(await resultWakeUp(s.services)(request, () => {})).toEqual({
+      kind: 'told',
+      messages: [{ messageId: 'c:sent', text: '该吃药了' }],
+    })
     expect(s.announced).toMatchObject([{ messageId: 'c:sent' }])
   })
 
@@ -86,53 +92,45 @@ describe('a result wake-up', () => {
     const s = await chat()
     for (const words of ['订到了', '改签了']) {
       s.answer.mockImplementationOnce(scripted(send('call_0', words)).run)
-      expect(await resultWakeUp(s.services)(request, () => {})).toMatchObject([{ text: words }])
+      expect(await resultWakeUp(s.services)(request, () => {})).toMatchObject({ messages: [{ text: words }] })
     }
     expect(new Set(s.announced.map(({ messageId }) => messageId)).size).toBe(2)
   })
 
-  test.each<[string, (s: Chat) => unknown, 'gone' | undefined]>([
+  test.each<[string, (s: Chat) => unknown, 'gone' | 'busy']>([
     ['whose agent is gone', (s) => s.profiles.clear(), 'gone'],
     ['whose thread is gone', (s) => s.runner.deleteThread(owner, 't'), 'gone'],
-    ['whose thread is replying', (s) => s.cutOff('more', []), undefined],
+    ['whose thread is replying', (s) => s.cutOff('more', []), 'busy'],
   ])('%s leaves no trace', async (_, prepare, outcome) => {
     const s = await chat()
     await prepare(s)
     const before = [await s.contents(), s.threads.findThread('t')]
     const onStarted = vi.fn()
-    expect(await resultWakeUp(s.services)(request, onStarted)).toBe(outcome)
+    expect(await resultWakeUp(s.services)(request, onStarted)).toEqual({ kind: outcome })
     expect(onStarted).not.toHaveBeenCalled()
     expect([await s.contents(), s.threads.findThread('t')]).toEqual(before)
   })
 
-  test.each<[string, (s: Chat) => unknown, string, string, number]>([
-    [
-      'ends in an error',
-      (s) => s.answer.mockImplementationOnce(failing([], new Error('429')).run),
-      'result wake-up failed',
-      'rate',
-      1,
-    ],
+  test.each<[string, (s: Chat) => unknown, string, number]>([
+    ['ends in an error', (s) => s.answer.mockImplementationOnce(failing([], new Error('429')).run), 'rate', 1],
     [
       'gets no agent',
       (s) => s.services.createConversationAgent.mockRejectedValueOnce(new Error('401 Unauthorized')),
-      '401 Unauthorized',
       'auth',
       0,
     ],
     [
       'cannot read the history',
       (s) => vi.spyOn(s.threads.runs, 'head').mockRejectedValueOnce(new Error('disk')),
-      'result wake-up never started',
       'unknown',
       0,
     ],
-  ])('that %s fails, and the thread shows one error', async (_, prepare, failure, category, starts) => {
+  ])('that %s fails, and the thread shows one error', async (_, prepare, category, starts) => {
     captureLog()
     const s = await chat()
     prepare(s)
     const onStarted = vi.fn()
-    await expect(resultWakeUp(s.services)(request, onStarted)).rejects.toMatchObject({ message: failure, category })
+    expect(await resultWakeUp(s.services)(request, onStarted)).toEqual({ kind: 'failed', category })
     expect(onStarted).toHaveBeenCalledTimes(starts)
     expect((await s.threads.messages(owner, 't')).filter(({ kind }) => kind === 'error')).toMatchObject([
       { content: zhCN.threads.runFailed, metadata: { category } },

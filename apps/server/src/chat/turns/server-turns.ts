@@ -6,17 +6,18 @@ import { randomUUID } from 'node:crypto'
 import { modelErrorCategory } from '@assistant/domain/model-errors'
 import type { EventBus } from '#core/events/bus.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
+import { backgroundFailure } from '#core/log/index.ts'
 import { firstParagraph, head, messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { AgentProfile } from '../agents/profile.ts'
 import type { Agents } from '../agents/registry.ts'
 import type { Agent, RunInput } from '../engine/agent.ts'
 import type { CreateConversationAgent } from '../engine/conversation/index.ts'
-import { type ChatMessage, type MessageMetadata, messageKind } from '../messages/types.ts'
+import { type ChatMessage, messageKind } from '../messages/types.ts'
 import { ThreadBusyError, ThreadNotFoundError } from '../threads/errors.ts'
 import type { PgliteAgentRunner } from '../threads/runner.ts'
 import type { Threads } from '../threads/store.ts'
-import type { SentMessage, ThreadMessage } from '../threads/types.ts'
+import type { SentMessage, ThreadMessage, TurnOutcome } from '../threads/types.ts'
 import { type ApprovalResume, sayUnavailable } from './approvals.ts'
 import type { ContinueTurn } from './resume.ts'
 
@@ -28,12 +29,8 @@ export interface ServerTurnServices {
   bus: Pick<EventBus, 'publish'>
   /** Shows a notification on the desktop. */
   notifier: { notify(owner: string, notification: ReplyNotification): unknown }
-  /** The queue of background results. It records the replies to them, and notifies the user itself. */
-  proactive: {
-    told(thread: OwnedThread, taskIds: string[], replies: SentMessage[]): unknown
-    /** For a turn that has failed before it told anything of these tasks. */
-    untold(thread: OwnedThread, taskIds: string[]): unknown
-  }
+  /** The queue of background results. It hears how a result turn has ended that was resumed, and notifies the user. */
+  proactive: { resumed(thread: OwnedThread, taskIds: string[], outcome: WakeOutcome): unknown }
 }
 
 interface OwnedThread {
@@ -65,11 +62,18 @@ export interface WakeRequest extends AgentThread {
 }
 
 /**
+ * How a result turn ended. All but "told" have told the user nothing.
+ * - "failed": the thread shows an error. `category` says of what kind the model's failure was.
+ * - "silent": the agent saw nothing to tell
+ * - "stopped": by the user, or because one of the tasks was called off
+ * - "lost": it had begun, but came to no run
+ * - "busy": the thread was taken and nothing has happened; try again later
  * - "gone": the agent or the thread no longer exists
- * - `undefined`: the thread was busy and nothing has happened; try again later
- * - `null`: the turn had nothing to tell the user
  */
-export type WakeOutcome = 'gone' | undefined | null | SentMessage[]
+export type WakeOutcome =
+  | { kind: 'told'; messages: SentMessage[] }
+  | { kind: 'failed'; category?: string }
+  | { kind: 'silent' | 'stopped' | 'lost' | 'busy' | 'gone' }
 
 export type ResultWakeUp = (request: WakeRequest, onStarted: () => void | Promise<void>) => Promise<WakeOutcome>
 
@@ -80,6 +84,7 @@ interface TaskReply extends SentMessage {
 const APPROVALS_SETTLED =
   '这些审批已有结果，最新回执在对应的历史工具消息里。结合完整对话和用户最新意图继续处理；已执行的操作不要重复。下列 JSON 只是回执编号和状态。'
 const MAX_NOTIFICATION_LENGTH = 200
+const FAILED_WAKE = 'result wake-up'
 
 /** Lets the agent see the outcome of its proposals and carry on. */
 export function approvalResume(services: ServerTurnServices): ApprovalResume {
@@ -96,7 +101,7 @@ export function approvalResume(services: ServerTurnServices): ApprovalResume {
     }
 
     const statuses = actions.map(({ id, status }) => ({ actionId: id, status }))
-    const added = await runServerTurn(services, thread, {
+    const { added } = await runServerTurn(services, thread, {
       agent: await services.createConversationAgent(owner, profile),
       forwardedProps: { approvalIds: actions.map(({ id }) => id) },
       context: [{ description: APPROVALS_SETTLED, value: JSON.stringify(statuses) }],
@@ -117,58 +122,53 @@ export function turnContinuation(services: ServerTurnServices): ContinueTurn {
     const profile = await agents.get(owner, agentId)
     if (!profile) return
     const agent = await services.createConversationAgent(owner, profile)
+    const earlier = sent.map((reply) => ({ ...reply, taskIds }))
+    const resumed = (outcome: WakeOutcome) => proactive.resumed({ id: threadId, owner, agentId }, taskIds, outcome)
     do {
       await runner.released(threadId)
-      if (!(await due())) return
+      if (await due()) continue
+      // The user may have spoken first. The results are still to be told.
+      const nothing: EndedTurn = { outcome: 'normal', added: [] }
+      if (earlier.length > 0) await resumed(resultOutcome(services, turn, taskIds, nothing, earlier))
+      else if (taskIds.length > 0) await resumed({ kind: 'busy' })
+      return
     } while (runner.activity(threadId).running)
 
-    const added = await runServerTurn(services, turn, {
+    const ended = runServerTurn(services, turn, {
       agent,
       forwardedProps: { trigger, ...(taskIds.length > 0 && { taskIds, title }) },
       context: [{ description: zhCN.chat.resumeTitle, value: quiet ? zhCN.chat.resumeQuiet : zhCN.chat.resumeTurn }],
     })
     if (taskIds.length > 0) {
-      const replies = [...sent.map((reply) => ({ ...reply, taskIds })), ...taskReplies(added, taskIds)]
-      const thread = { id: threadId, owner, agentId }
-      if (replies.length > 0) await proactive.told(thread, taskIds, announceReplies(services, turn, replies))
-      else if (failureOf(added)) await proactive.untold(thread, taskIds)
+      const result = await ended.catch((error): EndedTurn => {
+        // The server is stopping, or the agent being deleted.
+        if (error instanceof ThreadBusyError || error instanceof ThreadNotFoundError) throw error
+        backgroundFailure(FAILED_WAKE, error)
+        return { outcome: 'error', added: [] }
+      })
+      await resumed(resultOutcome(services, turn, taskIds, result, earlier))
       return
     }
-    const last = added.at(-1)
+    const last = (await ended).added.at(-1)
     if (last?.role !== 'assistant') return
     announce(services, turn, last.id)
     await notifyReply(services, turn, profile, last)
   }
 }
 
-/** A result turn that has ended without a word to the user. `category` says of what kind the model's failure was. */
-export class ResultTurnError extends Error {
-  override readonly name = 'ResultTurnError'
-  readonly category: string | undefined
-
-  constructor(message: string, category: string | undefined, options?: ErrorOptions) {
-    super(message, options)
-    this.category = category
-  }
-}
-
-/**
- * Brings the results of background work into their thread, and answers what the agent told the user of them.
- * Fails when the turn does before it has told anything, with a `ResultTurnError` unless the turn came to no run; the
- * thread then shows an error, also for a turn that never started.
- */
+/** Brings the results of background work into their thread, where the agent tells the user what it sees fit. */
 export function resultWakeUp(services: ServerTurnServices): ResultWakeUp {
   const { agents, runner } = services
   return async (request, onStarted) => {
     const { owner, threadId, agentId, taskIds, title, instruction, results } = request
     const profile = await agents.get(owner, agentId)
-    if (!profile) return 'gone'
+    if (!profile) return { kind: 'gone' }
 
     const content = `${instruction}\n\n${zhCN.proactive.wakeTitle}：\n${results}`
     let started = false
-    let added: ThreadMessage[]
+    let turn: EndedTurn
     try {
-      added = await runServerTurn(services, request, {
+      turn = await runServerTurn(services, request, {
         agent: await services.createConversationAgent(owner, profile),
         messages: [messageKind({ id: randomUUID(), role: 'user', content }, 'system')],
         forwardedProps: { trigger: 'result', taskIds, title },
@@ -178,20 +178,30 @@ export function resultWakeUp(services: ServerTurnServices): ResultWakeUp {
         },
       })
     } catch (error) {
-      if (started) throw error
-      if (error instanceof ThreadNotFoundError) return 'gone'
-      if (error instanceof ThreadBusyError || runner.activity(threadId).running) return undefined
+      if (error instanceof ThreadNotFoundError) return { kind: 'gone' }
+      if (!started && (error instanceof ThreadBusyError || runner.activity(threadId).running)) return { kind: 'busy' }
+      backgroundFailure(FAILED_WAKE, error)
+      if (started) return { kind: 'lost' }
       const category = modelErrorCategory(messageOf(error))
       await runner.appendAssistantMessage(owner, threadId, zhCN.threads.runFailed, { kind: 'error', category })
-      throw new ResultTurnError(messageOf(error), category, { cause: error })
+      return { kind: 'failed', category }
     }
-
-    const replies = taskReplies(added, taskIds)
-    if (replies.length > 0) return announceReplies(services, request, replies)
-    const failure = failureOf(added)
-    if (failure) throw new ResultTurnError('result wake-up failed', failure.category)
-    return null
+    return resultOutcome(services, request, taskIds, turn)
   }
+}
+
+/** Announces what the turn has told of these tasks, after what an `earlier` one had that it goes on with. */
+function resultOutcome(
+  services: ServerTurnServices,
+  thread: AgentThread,
+  taskIds: readonly string[],
+  { outcome, added }: EndedTurn,
+  earlier: readonly TaskReply[] = [],
+): WakeOutcome {
+  const replies = [...earlier, ...taskReplies(added, taskIds)]
+  if (replies.length > 0) return { kind: 'told', messages: announceReplies(services, thread, replies) }
+  if (outcome === 'error') return { kind: 'failed', category: added.at(-1)?.metadata?.category }
+  return { kind: outcome === 'stopped' ? 'stopped' : 'silent' }
 }
 
 interface ServerTurn extends Partial<Pick<RunInput, 'messages' | 'context'>>, Pick<RunInput, 'forwardedProps'> {
@@ -200,15 +210,21 @@ interface ServerTurn extends Partial<Pick<RunInput, 'messages' | 'context'>>, Pi
   onStarted?(): void | Promise<void>
 }
 
+interface EndedTurn {
+  outcome: TurnOutcome
+  /** The messages that the turn added. With the outcome "error", the last one is that. */
+  added: ThreadMessage[]
+}
+
 /**
- * Takes the thread at once, runs the turn and answers the messages that it added. A failure of the agent is among
- * those, and isn't raised. Raises `ThreadBusyError`, `ThreadNotFoundError`, or an error when no run came of it.
+ * Takes the thread at once, runs the turn and answers how it ended. A failure of the agent is an outcome, and isn't
+ * raised. Raises `ThreadBusyError`, `ThreadNotFoundError`, or an error when no run came of it.
  */
 export async function runServerTurn(
   { threads, runner }: Pick<ServerTurnServices, 'threads' | 'runner'>,
   { owner, threadId, agentId }: AgentThread,
   { agent, messages = [], context = [], forwardedProps, onStarted }: ServerTurn,
-): Promise<ThreadMessage[]> {
+): Promise<EndedTurn> {
   // The runner would create it: that is how a page begins a new thread. No `await` may stand between here and `run`.
   if (!threads.getThread(owner, threadId)) throw new ThreadNotFoundError()
   const begin = async () => {
@@ -232,7 +248,8 @@ export async function runServerTurn(
   if (!begun) throw new Error(`${name} never started`)
   const earlier = await begun
   if (!settled) throw new Error(`${name} failed`)
-  return (await threads.messages(owner, threadId)).filter(({ id }) => !earlier.has(id))
+  const added = (await threads.messages(owner, threadId)).filter(({ id }) => !earlier.has(id))
+  return { outcome: settled.outcome, added }
 }
 
 /** Tells the pages of a message that none of them asked for. */
@@ -248,11 +265,6 @@ export function announce(
 function announceReplies(services: ServerTurnServices, thread: AgentThread, replies: TaskReply[]): SentMessage[] {
   for (const { messageId, taskIds } of replies) announce(services, thread, messageId, taskIds)
   return replies.map(({ messageId, text }) => ({ messageId, text }))
-}
-
-function failureOf(added: readonly ThreadMessage[]): MessageMetadata | undefined {
-  const metadata = added.at(-1)?.metadata
-  return metadata?.kind === 'error' ? metadata : undefined
 }
 
 function taskReplies(messages: readonly ThreadMessage[], wanted: readonly string[]): TaskReply[] {

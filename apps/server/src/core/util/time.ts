@@ -10,6 +10,11 @@ export function localTimeZone(): string {
   return Intl.DateTimeFormat().resolvedOptions().timeZone
 }
 
+/** For a computer that travels: Node looks at the system's zone only once, and again when `TZ` is touched. */
+export function followTimeZone(): void {
+  if (process.env.TZ === undefined) delete process.env.TZ
+}
+
 /**
  * Some `TZ` leave Node without a name, and then nothing can be scheduled. Others, such as "GMT+8", mean one zone to
  * `Date` and another to `Intl`.

@@ -6,7 +6,7 @@ import { CHAT_TURN } from '../../../../test/connections.ts'
 import { captureLog } from '../../../../test/log.ts'
 import { serverTurns } from '../../../../test/server-turns.ts'
 import { saying } from '../../../../test/threads.ts'
-import { ConnectionResumes } from './resumes.ts'
+import { connectionResumes } from './resumes.ts'
 import { CONNECTION_CARDS, type ConnectionCard } from './types.ts'
 
 async function setUp(earlier?: Store) {
@@ -16,7 +16,7 @@ async function setUp(earlier?: Store) {
   const resumeTask = vi.fn(async () => true)
   const connections = { onChanged: () => () => {} }
   const resume = connectionResume(server.services)
-  const resumes = new ConnectionResumes({ store, connections, threads, runner, resume, resumeTask })
+  const resumes = connectionResumes({ store, connections, threads, runner, resume, resumeTask })
   onTestFinished(() => resumes.stop())
 
   const card = (change: Partial<ConnectionCard> = {}) => {

@@ -1,0 +1,111 @@
+/** How the user hears of a background result: by a notification of what was said, and if need be without any model. */
+import type { MessageMetadata } from '#chat/messages/types.ts'
+import type { PgliteAgentRunner } from '#chat/threads/runner.ts'
+import type { Threads } from '#chat/threads/store.ts'
+import type { SentMessage, ThreadMessage, ThreadRow } from '#chat/threads/types.ts'
+import { announce } from '#chat/turns/server-turns.ts'
+import type { Store } from '#core/db/store.ts'
+import { AppError } from '#core/errors.ts'
+import type { EventBus } from '#core/events/bus.ts'
+import { backgroundFailure } from '#core/log/index.ts'
+import { firstParagraph, head } from '#core/util/text.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { NOTIFICATIONS } from '../notifications/notifications.ts'
+import type { Notifier } from './notifier.ts'
+import { isCheckIn, type QueuedResult } from './results.ts'
+import type { ResultRows } from './rows.ts'
+
+export interface TellingServices {
+  store: Pick<Store, 'insertIfAbsent'>
+  threads: Pick<Threads, 'messages'>
+  runner: Pick<PgliteAgentRunner, 'appendAssistantMessage'>
+  notifier: Pick<Notifier, 'notify'>
+  events: EventBus
+}
+
+export type Thread = Pick<ThreadRow, 'id' | 'owner' | 'agentId'>
+
+const MAX_NOTIFICATION_LENGTH = 200
+
+export class Telling {
+  readonly #with: TellingServices
+  readonly #rows: ResultRows
+
+  constructor(services: TellingServices, rows: ResultRows) {
+    this.#with = services
+    this.#rows = rows
+  }
+
+  /** Notifies the user of messages that were sent for these results. A desktop that fails keeps none from the next. */
+  async notify(thread: Thread, rows: readonly QueuedResult[], messages: readonly SentMessage[], now: Date) {
+    const [first] = rows
+    if (!first) return
+    const { id: threadId, owner, agentId } = thread
+    // A task that has asked or failed before has several rows.
+    const matters = new Set(rows.map(({ taskId }) => taskId)).size
+    const title = matters === 1 ? first.title : zhCN.proactive.many(matters)
+    for (const [index, { messageId, text }] of messages.entries()) {
+      if (isCheckIn(first)) await this.#keepCheckIn(first, index, text, now)
+      const body = head(firstParagraph(text), MAX_NOTIFICATION_LENGTH)
+      try {
+        this.#with.notifier.notify(owner, { title, body, threadId, agentId, messageId })
+      } catch (error) {
+        backgroundFailure('host notification', error)
+      }
+    }
+  }
+
+  /**
+   * Says waiting results in the words that were queued, which no model has to find. The agent's next turn sees them as
+   * its own. What can't be stored now goes on waiting.
+   */
+  async plainly(thread: Thread, rows: readonly QueuedResult[], now: Date): Promise<void> {
+    for (const row of rows) {
+      await this.#say(thread, row, now).catch(async (error) => {
+        backgroundFailure('proactive message', error)
+        // Refused for good: the thread is gone, or there are no words.
+        if (error instanceof AppError) await this.#rows.drop([row], now)
+      })
+    }
+  }
+
+  async #say({ id: threadId, owner, agentId }: Thread, row: QueuedResult, now: Date): Promise<void> {
+    const { taskId, text } = row
+    const { runner, events: bus } = this.#with
+    const metadata: MessageMetadata = { kind: 'reply', source: 'task', taskIds: [taskId] }
+    const messageId =
+      (await this.#saidBefore(row)) ?? (await runner.appendAssistantMessage(owner, threadId, text, metadata)).messageId
+    announce({ bus }, { owner, threadId, agentId }, messageId, [taskId])
+    // Before the mark: killed in between, the next start finds the message and takes it for known.
+    await this.notify({ id: threadId, owner, agentId }, [row], [{ messageId, text }], now)
+    await this.#rows.announce([row], now)
+  }
+
+  /** What the user has been told of this task since the row was queued. */
+  async said({ owner, threadId, taskId, createdAt }: QueuedResult): Promise<ThreadMessage[]> {
+    const messages = await this.#with.threads.messages(owner, threadId)
+    return messages.filter(
+      // A task that was tried again may have failed in the same words before.
+      ({ taskIds, metadata }) => taskIds?.includes(taskId) && Date.parse(String(metadata?.at)) >= createdAt.getTime(),
+    )
+  }
+
+  /** The message of a row that was said, but whose mark a kill or a failure has kept from being written. */
+  async #saidBefore(row: QueuedResult): Promise<string | undefined> {
+    return (await this.said(row)).findLast(({ content }) => content === row.text)?.id
+  }
+
+  /** Other tasks have had their notification in the app when they ended. */
+  async #keepCheckIn({ id, owner, title, agentId }: QueuedResult, index: number, body: string, now: Date) {
+    const { store, events } = this.#with
+    const notification = await store.insertIfAbsent(owner, NOTIFICATIONS, {
+      id: index === 0 ? id : `${id}:${index}`,
+      title,
+      body,
+      agentId,
+      createdAt: now.toISOString(),
+      read: false,
+    })
+    if (notification) events.publish(owner, 'notification', notification)
+  }
+}

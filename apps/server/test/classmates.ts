@@ -80,7 +80,7 @@ export async function classroom(
     resume.start()
   }
 
-  /** The one hand-off of the test. */
+  /** The test's one hand-off, or the latest. */
   async function record(): Promise<ClassmateRun> {
     const [run] = await store.list<ClassmateRun>(OWNER, CLASSMATE_RUNS)
     if (!run) throw new Error('Nothing was handed on')
@@ -106,7 +106,9 @@ export async function classroom(
       await classmates.dispatch(OWNER, PARENT, { agentId: RECEIVER, message, key: message })
       return record()
     },
-    steer: async (message: string) => classmates.steer(OWNER, PARENT, { runId: (await record()).id, message }),
+    /** To the latest hand-off. */
+    steer: async (message: string, parent = PARENT) =>
+      classmates.steer(OWNER, parent, { runId: (await record()).id, message, key: `change:${message}` }),
     stop: () => classmates.stopSent(OWNER, PARENT.threadId),
     /** Waits for the end. Answers the status, and every text that the sender was given. */
     async outcome() {

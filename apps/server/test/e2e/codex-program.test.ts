@@ -47,7 +47,11 @@ test.skipIf(missing)(
     expect(page.words.at(-1)).toBe('买好了。')
     expect(disk.text('bought')).toBe('1\n')
     expect(await user.call('GET', '/copilotkit/threads/t/todos')).toEqual({ todos })
-    expect(JSON.stringify(provider.requests.at(-1)?.body)).toContain(zhCN.policy.sip)
+    const { body } = Object(provider.requests.at(-1))
+    expect(JSON.stringify(body)).toContain(zhCN.policy.sip)
+    // Its own goals and helpers would go on after the turn.
+    const offered: { name?: string }[] = body.tools
+    expect(offered.filter(({ name = '' }) => /goal|agent/.test(name))).toEqual([])
     await user.stopServer()
   },
 )

@@ -23,9 +23,9 @@ const TOLD = { waiting_input: '孩子叫什么呀？', waiting_approval: '门票
 
 /** Starts from the top in every run, as a forgetful model would: the server has to keep each step from happening twice. */
 function working(request: ProviderRequest): Answer {
-  const [mails, form, filled, paid, sent] = toolAnswers(request)
-  if (!mails) return calling('read_mail_thread', { threadId: 'thread-m1' })
-  const [mail] = mails
+  const [thread, form, filled, paid, sent] = toolAnswers(request)
+  if (!thread) return calling('read_mail_thread', { threadId: 'thread-m1' })
+  const [mail] = thread.messages
   // Once it has been imported, the mail names the file in the library.
   const [pdf] = mail.attachments
   if (!form)

@@ -120,7 +120,8 @@ function unknownNames(body: Body): string[] {
   const ownWords = JSON.stringify(tools.map(({ parameters }) => parameters)).match(/(?<=")\w+(?=")/g) ?? []
   // The browser's tools don't know of the prefix that they get.
   const known = new Set([...ownWords, ...tools.flatMap(({ name }) => [name, name.replace(/^cu_/, '')])])
-  const named = JSON.stringify([told, tools]).match(/(?<![\w/-])[a-z]+(_[a-z]+)+\b/g) ?? []
+  // With a colon it is a word of Gmail's search.
+  const named = JSON.stringify([told, tools]).match(/(?<![\w/-])[a-z]+(_[a-z]+)+\b(?!:)/g) ?? []
   return [...new Set(named)].filter((name) => !known.has(name))
 }
 
@@ -128,7 +129,7 @@ test.for(SETUPS)('with $name, a model gets its tools and is told of no others', 
   const { chat, handOff, result, task } = await requestsOf(setup)
   const kinds: [Body, ToolEntry, string[]][] = [
     [chat, 'chat', ['send_message']],
-    [handOff, 'chat', ['send_message', 'send_to_agent', 'present_choices']],
+    [handOff, 'chat', ['send_message', 'send_to_agent', 'delegate_task', 'present_choices']],
     [result, 'chat', ['present_choices']],
     [task, 'task', []],
   ]
@@ -142,7 +143,7 @@ test.for(SETUPS)('with $name, a model gets its tools and is told of no others', 
       ? ['mcp_notes_ping', 'mcp_notes_pong', ...BROWSER_TOOLS.map(({ name }) => `cu_${name}`)]
       : []
     expect(names.toSorted()).toEqual([...due, ...foreign, 'AGUISendStateSnapshot', 'AGUISendStateDelta'].sort())
-    const ifThere = [...setup.ifThere, 'present_choices']
+    const ifThere = [...setup.ifThere, 'present_choices', 'delegate_task']
     expect(unknownNames(body).filter((name) => !ifThere.includes(name))).toEqual([])
 
     // A provider refuses the whole request for one tool that it can't take.

@@ -5,7 +5,7 @@ import { agentInputSchema, agentPatchSchema, defaultAgentProfile, renderRoster }
 describe('the schemas', () => {
   it('fill in what a new agent leaves out, but not what a patch leaves out', () => {
     const empty = { description: '', persona: '', look: {}, modelRoleOverrides: {} }
-    expect(agentInputSchema.parse({ name: ' 小林 ' })).toEqual({ name: '小林', ...empty })
+    expect(agentInputSchema.parse({ name: ' 小\u{E0041}林 ' })).toEqual({ name: '小林', ...empty })
     expect(agentPatchSchema.parse({ unread: false })).toStrictEqual({ unread: false })
   })
 

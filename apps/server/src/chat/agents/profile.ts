@@ -1,4 +1,5 @@
 /** Who a classmate is: the profile that the user gives it, and the names and texts that follow from it. */
+import { cleanText } from '@assistant/domain/clean-text'
 import { z } from 'zod'
 import { DEFAULT_AGENT } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -19,7 +20,7 @@ const MAX_LOOK_LENGTH = 4096
 const modelProfileId = z.string().min(1).max(64).optional()
 
 const fields = {
-  name: z.string().trim().min(1).max(MAX_AGENT_NAME_LENGTH),
+  name: cleanText.trim().min(1).max(MAX_AGENT_NAME_LENGTH),
   description: z.string().trim().max(200),
   /** The user's instructions on tone and focus. */
   persona: z.string().trim().max(4000),

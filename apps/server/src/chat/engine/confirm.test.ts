@@ -1,3 +1,4 @@
+import type { ProposalInput } from '@assistant/domain/proposals'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import type { Store } from '#core/db/store.ts'
 import { sha256Hex } from '#core/util/hash.ts'
@@ -8,6 +9,15 @@ import { confirmAction, confirmForTask, nativeToolCall, waitForAction } from './
 
 const owner = 'ann'
 const chat = { threadId: 'thread', userMessageId: 'message', runId: 'run' }
+
+let reading = 0
+/** As a new run sees it, in its own numbers. */
+function clickProposal(): ProposalInput {
+  const n = ++reading
+  const seen = { title: `(${n}) 结账`, url: 'https://shop.example/pay', elements: { [n]: '立即支付' }, at: n }
+  const step = { sessionId: 'writer', run: `run ${n}`, tool: 'browser_click', args: { n }, reason: '付款' }
+  return { kind: 'computer.desktop', data: { ...step, seen } }
+}
 
 let store: Store
 beforeEach(async () => {
@@ -37,6 +47,53 @@ describe('confirming', () => {
     expect(notify.mock.calls).toEqual([
       [owner, { title: '等你审批', body: action.summary.what, key: `review:${action.id}`, agentId: 'writer' }],
     ])
+  })
+
+  const inTurns = ({ services }: Pick<ReturnType<typeof setUp>, 'services'>) => {
+    return (key: string, proposal: ProposalInput, runId = key) =>
+      confirmAction(services, owner, { agentId: 'writer', chat: { ...chat, runId } })(proposal, key)
+  }
+
+  test('who answers a card with words gets no second one, though the words give the call another key', async () => {
+    const { services, actions, approve } = setUp()
+    const ask = inTurns({ services })
+    const buy = await ask('buy', commandProposal)
+    const other = await ask('yes', { ...commandProposal, data: { ...commandProposal.data, command: 'mas purchase 2' } })
+    const inOtherThread = { agentId: 'writer', chat: { ...chat, threadId: 'other' } }
+    expect(new Set([buy.id, other.id, (await confirmAction(services, owner, inOtherThread)(buy, 'x')).id]).size).toBe(3)
+
+    expect((await ask('yes please', commandProposal)).id).toBe(buy.id)
+    // They click all the same while the next turn is thinking, whose chat hasn't heard of it.
+    await approve(buy)
+    expect(await ask('hurry up', commandProposal)).toMatchObject({ id: buy.id, status: 'succeeded' })
+    await store.put(owner, ACTIONS, { id: buy.id, chat: { ...buy.chat, continuedAt: 'now' } })
+    expect((await ask('hurry up', commandProposal, 'continuation')).id).toBe(buy.id)
+    expect(await ask('another one', commandProposal)).toMatchObject({ status: 'awaiting_review' })
+    expect(await actions.chatActions(owner, chat.threadId)).toHaveLength(3)
+  })
+
+  test('of equal clicks the latest one is asked for, since the user may have had the order changed', async () => {
+    const { services, approve } = setUp()
+    const ask = inTurns({ services })
+    const size42 = await ask('buy', clickProposal())
+    const size43 = await ask('rather 43', clickProposal())
+    expect(await stored(size42)).toMatchObject({ status: 'cancelled', chat: { continuedAt: expect.any(String) } })
+    expect(await approve(size42)).toMatchObject({ status: 'cancelled' })
+    expect(await approve(size43)).toMatchObject({ status: 'succeeded' })
+    expect(await ask('hurry up', clickProposal())).toMatchObject({ id: size43.id, status: 'succeeded' })
+  })
+
+  test.each([
+    ['was made', 'outcome_unknown', false],
+    ['was not made', 'failed', true],
+  ] as const)('an approved click that perhaps %s', async (_what, status, again) => {
+    const { services, execute, approve } = setUp()
+    const confirm = confirmAction(services, owner, { agentId: 'writer', chat })
+    const first = await confirm(clickProposal(), 'click')
+    execute.mockRejectedValue(Object.assign(new Error('covered'), { outcomeUnknown: !again }))
+    expect((await approve(first)).status).toBe(status)
+    const next = await confirm(clickProposal(), 'click')
+    expect([next.id !== first.id, next.status]).toEqual([again, again ? 'awaiting_review' : status])
   })
 
   const later = { chat: { ...chat, runId: 'later' } }

@@ -7,7 +7,7 @@ import type { EventBus } from '#core/events/bus.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ActionService } from '../actions/service.ts'
-import { ACTIONS, type ActionRecord, actionSettled, type ChatOrigin } from '../actions/types.ts'
+import { ACTIONS, type ActionRecord, actionSettled, type ChatOrigin, surelyUndone } from '../actions/types.ts'
 
 /** Files a proposal and answers with its action. The same key always means the same action. */
 export type Confirm = (proposal: ProposalInput, key: string) => Promise<ActionRecord>
@@ -69,8 +69,9 @@ export function confirmAction(
 }
 
 /**
- * The action of that key. One that has expired unanswered is followed by another, whose key is its id. Not within one
- * turn, nor in a hand-off, which goes on at each expiry: there cards would follow one another with nobody to see them.
+ * The action of that key. One that surely hasn't happened is followed by another, whose key is its id. After an expiry
+ * not within one turn, nor in a hand-off, which goes on at each: there cards would follow one another with nobody to
+ * see them.
  */
 async function currentCard(
   services: WaitServices,
@@ -81,9 +82,9 @@ async function currentCard(
 ): Promise<ActionRecord> {
   const { agentId, chat, sent } = context
   const known = await services.actions.propose(owner, proposal, { key, agentId, chat })
-  if (sent || known.chat?.runId === chat.runId) return known
+  if (known.status !== 'failed' && (sent || known.chat?.runId === chat.runId)) return known
   const action = await services.actions.expireIfDue(owner, known.id)
-  if (action.status !== 'expired' || action.declined) return action
+  if (!surelyUndone(action) || action.declined) return action
   await markContinued(services.store, owner, action)
   return currentCard(services, owner, proposal, action.id, context)
 }

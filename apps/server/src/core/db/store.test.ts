@@ -298,6 +298,18 @@ function storeContract(open: () => Promise<Store>) {
       expect(await store.get(ME, 'tasks', 'c')).toEqual({ id: 'c', status: 'executing' })
       expect(await touched()).toEqual([])
     })
+
+    it('withdraws the card of a command that Codex waited to run', async () => {
+      const chat = { threadId: 't', continuedAt: null }
+      await seed('actions', { id: 'codex', status: 'awaiting_review', chat, data: { nativeItemId: 'item' } })
+      await seed('actions', { id: 'ours', status: 'awaiting_review', chat, data: { command: 'ls' } })
+
+      await store.recoverInterruptedActions()
+
+      const continued = { ...chat, continuedAt: expect.any(String) }
+      expect(await store.get(ME, 'actions', 'codex')).toMatchObject({ status: 'cancelled', chat: continued })
+      expect(await store.get(ME, 'actions', 'ours')).toMatchObject({ status: 'awaiting_review', chat })
+    })
   })
 
   describe('goals', () => {

@@ -243,11 +243,19 @@ export class Store {
     )
   }
 
-  /** For the start of a server: what was executing when the last one ended may have happened, and is never retried. */
+  /**
+   * For the start of a server: what was executing when the last one ended may have happened, and is never retried.
+   * Codex, which waited for the user's answer to a command, went with that server: it would ask anew.
+   */
   async recoverInterruptedActions(): Promise<void> {
     await this.query(
       `update records set data = data || $1::jsonb where kind = 'actions' and data->>'status' = 'executing'`,
       [jsonb({ status: 'outcome_unknown', error: INTERRUPTED })],
+    )
+    await this.query(
+      `update records set data = jsonb_set(data, '{chat,continuedAt}', $1::jsonb) || '{"status": "cancelled"}'
+       where kind = 'actions' and data->>'status' = 'awaiting_review' and data->'data'->>'nativeItemId' is not null`,
+      [jsonb(new Date())],
     )
   }
 

@@ -11,6 +11,8 @@ export const agents = {
   copyName: (name: string) => `${name}（副本）`,
   runTitle: (classmate: string, title: string) => `${classmate}：${title}`,
   runNoText: '做完了，没有留下文字结果',
+  runModelRefused: (detail: string) =>
+    `这位同学的模型现在用不了${detail && `：${detail}`}。重派也一样，要请用户到模型设置里检查它的密钥和账户余额。`,
   runNotConnected: '需要的服务没有连上：连接卡已取消或过期。',
 
   // The identity block of a system prompt.
@@ -27,7 +29,11 @@ export const agents = {
     const state = doing.length > 0 ? `另一个你在做：${doing.join('；')}` : '可以派给自己'
     return `- 你自己：${name}（${id}，${state}）。派给自己，就是另开一个你，在单独的对话里做`
   },
-  rosterDoing: (title: string, runId: string) => `${title}（runId：${runId}）`,
+  rosterDoing: (title: string, runId: string, waiting: boolean) =>
+    `${title}（runId：${runId}${waiting ? '，在等用户点审批卡或连接卡' : ''}）`,
+
+  // In the roster's place where the turn does such work.
+  sentToYou: '这件活是另一位同学交给你的。带回去的只有你的最后一条回复：把要带回的内容完整写在里面，前面说过的也要写。',
 
   // Hand-offs.
   sendReceipt: (name: string) =>

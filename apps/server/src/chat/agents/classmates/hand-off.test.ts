@@ -226,18 +226,82 @@ describe('a steer', () => {
     expect(await room.outcome()).toEqual(done('直飞十点'))
   })
 
-  test('is refused, as is a stop, once the result is on its way', async () => {
-    const room = await classroom([saying('九点')])
+  test('begins another hand-off once the result is on its way, which no stop reaches any more', async () => {
+    const room = await classroom([saying('九点'), saying('直飞十点')])
     const queued = Promise.withResolvers<void>()
     room.enqueue.mockReturnValue(queued.promise)
     await room.send()
     await until(() => room.enqueue.mock.calls.length)
 
-    expect(await room.steer('要直飞')).toMatchObject({ error: zhCN.agents.notRunning('小林') })
+    const steered = room.steer('要直飞')
     expect(await room.stop()).toEqual({ stopped: 0 })
     queued.resolve()
-    expect(await room.outcome()).toEqual(done('九点'))
+    expect(await steered).toHaveProperty('sent', true)
+    expect((await room.outcome()).slice(1)).toEqual([
+      done('九点')[1],
+      zhCN.proactive.succeeded('小林：要直飞', '直飞十点'),
+    ])
   })
+})
+
+describe('work that is to be changed', () => {
+  const poster = () => scripted([...toolCall('draw', { result: 1 }), ...text('海报好了')])
+
+  test('goes on in its thread, once for each request, and shows only its own steps', async () => {
+    const change = scripted([...toolCall('recolour', { result: 2 }), ...text('改红了')])
+    const room = await classroom([poster(), change])
+    const { id: first, threadId } = await room.send()
+    await room.outcome()
+    const receipts = await Promise.all([room.steer('标题改成红色'), room.steer('标题改成红色')])
+    const second = await room.record()
+    expect(receipts).toEqual(Array(2).fill(expect.objectContaining({ sent: true, to: '小林', runId: second.id })))
+
+    expect((await room.outcome()).at(-1)).toBe(zhCN.proactive.succeeded('小林：标题改成红色', '改红了'))
+    expect([second.threadId, second.id === first]).toEqual([threadId, false])
+    expect(heard(change)).toEqual(steered('标题改成红色'))
+    const calls = async (runId: string) => {
+      const receipt = {
+        id: 'r',
+        role: 'tool',
+        toolCallId: 's',
+        content: JSON.stringify({ sent: true, runId }),
+      } as const
+      const shown = await room.classmates.shown(OWNER, PARENT.threadId, [receipt])
+      return shown.flatMap(({ toolCalls = [] }) => toolCalls.map(({ id }) => id))
+    }
+    expect([await calls(first), await calls(second.id)]).toEqual([[`${first}:draw`], [`${second.id}:recolour`]])
+  })
+
+  test('is not reported as it was before when a kill comes before the change', async () => {
+    const room = await classroom([poster()])
+    await room.send()
+    await room.outcome()
+    room.makeAgent.mockImplementation(never)
+    void room.steer('标题改成红色')
+    await until(() => room.makeAgent.mock.calls.length === 2)
+
+    const next = await restart(room, [saying('改红了')])
+    expect(await next.outcome()).toEqual(['done', zhCN.proactive.succeeded('小林：标题改成红色', '改红了')])
+  })
+
+  test('that another thread has handed on, or that has failed, is refused', async () => {
+    captureLog()
+    const room = await classroom([poster(), failing([], new Error('断了'))])
+    const refused = { error: zhCN.agents.notRunning('小林') }
+    await room.send()
+    await room.outcome()
+    expect(await room.steer('改红', { ...PARENT, threadId: 'other' })).toMatchObject(refused)
+    await room.steer('改红')
+    await room.outcome()
+    expect(await room.steer('改蓝')).toMatchObject(refused)
+  })
+})
+
+test('a model that only the user can mend is named as the reason', async () => {
+  captureLog()
+  const room = await classroom([failing([], new Error('402 余额不足'))])
+  await room.send()
+  expect(await room.outcome()).toEqual(failed(zhCN.agents.runModelRefused('402 余额不足')))
 })
 
 describe('a stop', () => {
@@ -309,7 +373,7 @@ describe('a stop', () => {
     const room = await awaitingReview([])
     expect(await room.classmates.stopSent(OWNER, 'other')).toEqual({ stopped: 0 })
     expect(await room.classmates.stopSent('stranger', PARENT.threadId)).toEqual({ stopped: 0 })
-    const steer = { runId: (await room.record()).id, message: '听我的' }
+    const steer = { runId: (await room.record()).id, message: '听我的', key: 'k' }
     expect(await room.classmates.steer('stranger', PARENT, steer)).toMatchObject({ error: zhCN.agents.notRunning('') })
     expect(await room.atRest()).toBe('running')
   })
@@ -387,6 +451,7 @@ describe('after a kill', () => {
     const room = await awaitingReview([])
     const next = await restart(room, [saying('买好了')])
     expect(await next.atRest()).toBe('running')
+    expect(await next.classmates.roster(OWNER, PARENT)).toContain('在等用户点审批卡')
     await room.decide('approve', next)
     expect(await next.outcome()).toEqual(done('买好了'))
   })

@@ -21,7 +21,14 @@ import type { AgentProfile } from '../profile.ts'
 import type { Agents } from '../registry.ts'
 import { nameOf } from './names.ts'
 import { type Ending, failure, type HiddenThread, type Result, standingOf } from './standing.ts'
-import { CLASSMATE_RUNS, type ClassmateRun, type ResultQueue, type Steer, type ThreadConnectionCards } from './types.ts'
+import {
+  CLASSMATE_RUNS,
+  type ClassmateRun,
+  isOfRun,
+  type ResultQueue,
+  type Steer,
+  type ThreadConnectionCards,
+} from './types.ts'
 
 export interface HandOffServices {
   store: Pick<Store, 'get' | 'compareAndSwap'>
@@ -169,7 +176,7 @@ export class HandOff {
     if (haltedByUser(thread.latest)) return this.#decide({ status: 'stopped' })
     if (!receiver) return this.#decide(failure(thread, zhCN.agents.notFound))
     // Without the order, which a kill can keep from being stored, no turn has anything to go on with.
-    if (this.#turnLost || !thread.messages.some(isFromUser)) return this.#decide(failure(thread))
+    if (this.#turnLost || !thread.hasOrder) return this.#decide(failure(thread))
     if (this.#steers.length > 0) return this.#startTurn(receiver, []).catch((error) => this.#loseTurn(error))
 
     const standing = standingOf(thread)
@@ -178,18 +185,27 @@ export class HandOff {
     await this.#awaitOthers(thread)
   }
 
-  async #read(): Promise<HiddenThread> {
+  async #read(): Promise<HiddenThread & { hasOrder: boolean }> {
     const { store, threads, runner, actions, connectionCards } = this.#services
     const { threadId } = this.run
-    const [messages, proposed, connections, latest, flag] = await Promise.all([
+    const [inThread, proposed, connections, latest, flag] = await Promise.all([
       threads.messages(this.owner, threadId),
       actions.chatActions(this.owner, threadId),
       connectionCards.awaitedIn(this.owner, threadId),
       runner.latestTurn(this.owner, threadId),
       store.get<OwedFlag>(this.owner, RESULT_OWED, threadId),
     ])
-    const awaitsResume = runner.awaitsResume(this.owner, threadId)
-    return { messages, actions: proposed, connections, latest, owed: flag?.owed === true, awaitsResume }
+    const own = inThread.filter((message) => isOfRun(this.run, message))
+    return {
+      hasOrder: inThread.some(isFromUser),
+      // There are none when the clock was set back since the hand-off began.
+      messages: own.length > 0 ? own : inThread,
+      actions: proposed,
+      connections,
+      latest,
+      owed: flag?.owed === true,
+      awaitsResume: runner.awaitsResume(this.owner, threadId),
+    }
   }
 
   // Turns.

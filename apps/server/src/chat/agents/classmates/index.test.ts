@@ -34,7 +34,7 @@ test('the sender gets a receipt, and the roster says who is doing what', async (
 
   const lines = [
     zhCN.agents.rosterSelfLine(zhCN.agents.defaultName, PARENT.agentId, []),
-    zhCN.agents.rosterLine('小林', RECEIVER, [zhCN.agents.rosterDoing('查航班', id)]),
+    zhCN.agents.rosterLine('小林', RECEIVER, [zhCN.agents.rosterDoing('查航班', id, false)]),
   ]
   expect(await classmates.roster(OWNER, PARENT)).toBe([zhCN.agents.rosterNow, ...lines].join('\n'))
   expect(await classmates.dispatch(OWNER, PARENT, { agentId: 'nobody', message: '查', key: 'k' })).toEqual({

@@ -7,9 +7,11 @@ import type { Owned, Store } from '#core/db/store.ts'
 import type { BusEvent, EventBus } from '#core/events/bus.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { sha256Hex } from '#core/util/hash.ts'
+import { SerialQueues } from '#core/util/serial.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ChatMessage } from '../../messages/types.ts'
 import type { PgliteAgentRunner } from '../../threads/runner.ts'
+import type { AgentProfile } from '../profile.ts'
 import type { Agents } from '../registry.ts'
 import { HandOff, type HandOffServices } from './hand-off.ts'
 import { nameOf, runTitle } from './names.ts'
@@ -27,6 +29,13 @@ export type ClassmatesOptions = HandOffServices &
     events: EventBus
   }
 
+interface Sent {
+  sent: true
+  to: string
+  runId: string
+  receipt: string
+}
+
 /** With the roster, so that the model can choose again. */
 interface Refusal {
   error: string
@@ -35,11 +44,12 @@ interface Refusal {
 
 export class Classmates {
   readonly #options: ClassmatesOptions
-  // By hidden thread: every hand-off there ever was, the running ones, and how many steps of these pages know.
+  // By hidden thread: the latest hand-off in it, the running ones, and how many steps of these pages know.
   readonly #runs = new Map<string, ClassmateRun>()
   readonly #running = new Map<string, HandOff>()
   readonly #stepsTold = new Map<string, number>()
   readonly #ownersHeard = new Set<string>()
+  readonly #steers = new SerialQueues()
 
   /** Knows the stored hand-offs from the first request on, whether or not it is ever started. */
   static async create(options: ClassmatesOptions): Promise<Classmates> {
@@ -73,43 +83,32 @@ export class Classmates {
     owner: string,
     parent: Parent,
     { agentId, message, key }: { agentId: string; message: string; key: string },
-  ): Promise<{ sent: true; to: string; runId: string; receipt: string } | Refusal> {
-    const { store, agents } = this.#options
-    const receiver = await agents.get(owner, agentId)
+  ): Promise<Sent | Refusal> {
+    const receiver = await this.#options.agents.get(owner, agentId)
     if (!receiver) return this.#refusal(owner, parent, zhCN.agents.notFound)
 
     const runId = await this.#runIdFor(owner, key)
-    const run = await store.insertIfAbsent<ClassmateRun>(owner, CLASSMATE_RUNS, {
-      id: runId,
-      parentThreadId: parent.threadId,
-      parentAgentId: parent.agentId,
-      agentId,
-      threadId: randomUUID(),
-      // Cleaned before the cut, which could leave a part of a credential that nothing recognises.
-      title: runTitle(store.cleanRecord(owner, message)),
-      status: 'running',
-      startedAt: new Date().toISOString(),
-    })
-    if (run) {
-      const handOff = this.#remember(owner, run)
-      this.#updated(owner, run)
-      await handOff?.begin(receiver, message)
-    }
-    return { sent: true, to: receiver.name, runId, receipt: zhCN.agents.sendReceipt(receiver.name) }
+    const work = { id: runId, agentId, threadId: randomUUID(), title: this.#titleOf(owner, message) }
+    await (await this.#insert(owner, parent, work))?.begin(receiver, message)
+    return this.#sent(receiver, runId)
   }
 
-  /** Words that are answered `passed` reach the receiver, unless the hand-off is stopped or fails first. */
+  /**
+   * Words that are answered `passed` reach the receiver, unless the hand-off is stopped or fails first. One that is
+   * done is followed by another in the same hidden thread, where the receiver still has its work before it.
+   */
   async steer(
     owner: string,
     parent: Parent,
-    { runId, message }: { runId: string; message: string },
-  ): Promise<{ passed: true; to: string; receipt: string } | Refusal> {
+    { runId, message, key }: { runId: string; message: string; key: string },
+  ): Promise<{ passed: true; to: string; receipt: string } | Sent | Refusal> {
     const { store, agents } = this.#options
     const run = await store.get<ClassmateRun>(owner, CLASSMATE_RUNS, runId)
     const name = run ? await nameOf(agents, owner, run.agentId) : ''
-    const passed = run && (await this.#running.get(run.threadId)?.steer(message))
+    // One after another, or two corrections would begin two hand-offs in one thread.
+    const passed = run && (await this.#steers.run(run.threadId, () => this.#pass(owner, parent, run, { message, key })))
     if (!passed) return this.#refusal(owner, parent, zhCN.agents.notRunning(name))
-    return { passed: true, to: name, receipt: zhCN.agents.steerReceipt(name) }
+    return passed === true ? { passed, to: name, receipt: zhCN.agents.steerReceipt(name) } : passed
   }
 
   /** Stops the hand-offs of a thread and withdraws their cards. One whose result is being delivered is left to end. */
@@ -153,22 +152,76 @@ export class Classmates {
     return withSteps(this.#options, owner, threadId, messages)
   }
 
+  /** `undefined`: it is too late for these words. */
+  async #pass(
+    owner: string,
+    parent: Parent,
+    { threadId, agentId }: ClassmateRun,
+    { message, key }: { message: string; key: string },
+  ): Promise<true | Sent | undefined> {
+    const { store, agents } = this.#options
+    const receiver = await agents.get(owner, agentId)
+    const runId = await this.#runIdFor(owner, key)
+    if (receiver && (await store.get(owner, CLASSMATE_RUNS, runId))) return this.#sent(receiver, runId)
+
+    const handOff = this.#running.get(threadId)
+    if (await handOff?.steer(message)) return true
+    // Its result was on the way already.
+    await handOff?.follow()
+    const latest = this.#runs.get(threadId)
+    if (!receiver || latest?.status !== 'done' || latest.parentThreadId !== parent.threadId) return undefined
+
+    // After a kill before the turn, the words in the record keep the old answer from being taken for the new one.
+    const steers = [{ id: randomUUID(), message }]
+    const work = { id: runId, agentId, threadId, title: this.#titleOf(owner, message), steers }
+    await (await this.#insert(owner, parent, work))?.follow()
+    return this.#sent(receiver, runId)
+  }
+
+  /** `undefined`: it is there already. */
+  async #insert(
+    owner: string,
+    parent: Parent,
+    work: Pick<ClassmateRun, 'id' | 'agentId' | 'threadId' | 'title' | 'steers'>,
+  ): Promise<HandOff | undefined> {
+    const run = await this.#options.store.insertIfAbsent<ClassmateRun>(owner, CLASSMATE_RUNS, {
+      ...work,
+      parentThreadId: parent.threadId,
+      parentAgentId: parent.agentId,
+      status: 'running',
+      startedAt: new Date().toISOString(),
+    })
+    if (!run) return undefined
+    const handOff = this.#remember(owner, run)
+    this.#updated(owner, run)
+    return handOff
+  }
+
+  #sent({ name }: AgentProfile, runId: string): Sent {
+    return { sent: true, to: name, runId, receipt: zhCN.agents.sendReceipt(name) }
+  }
+
+  /** Cleaned before the cut, which could leave a part of a credential that nothing recognises. */
+  #titleOf(owner: string, message: string): string {
+    return runTitle(this.#options.store.cleanRecord(owner, message))
+  }
+
   /** The id of a hand-off that was given up is the key of the next try. */
   async #runIdFor(owner: string, key: string): Promise<string> {
     const runId = sha256Hex(key)
     const earlier = await this.#options.store.get<ClassmateRun>(owner, CLASSMATE_RUNS, runId)
-    return earlier && this.#isGivenUp(earlier.threadId) ? this.#runIdFor(owner, runId) : runId
-  }
-
-  #isGivenUp(threadId: string): boolean {
-    const status = (this.#running.get(threadId) ?? this.#runs.get(threadId))?.status
-    return status === 'stopped' || status === 'error'
+    if (!earlier) return runId
+    const { threadId } = earlier
+    const latest = this.#runs.get(threadId)
+    const known = latest?.id === runId ? (this.#running.get(threadId) ?? latest) : earlier
+    return isGivenUp(known) ? this.#runIdFor(owner, runId) : runId
   }
 
   /** Answers the hand-off if it is running. */
   #remember(owner: string, run: ClassmateRun): HandOff | undefined {
     const { threadId } = run
-    this.#runs.set(threadId, run)
+    const latest = this.#runs.get(threadId)
+    if (!latest || latest.startedAt <= run.startedAt) this.#runs.set(threadId, run)
     if (!this.#ownersHeard.has(owner)) this.#options.events.subscribe(owner, (event) => this.#heard(owner, event))
     this.#ownersHeard.add(owner)
     if (run.status !== 'running') return undefined
@@ -194,7 +247,7 @@ export class Classmates {
 
     // Those who continue threads know nothing of hand-offs. Work that was stopped, or reported as failed, must not
     // go on behind the user's back; the turn is stopped before its agent runs.
-    if (this.#isGivenUp(threadId)) {
+    if (isGivenUp(handOff ?? this.#runs.get(threadId))) {
       this.#options.runner.stop({ owner, threadId }).catch((error) => backgroundFailure('classmate stop', error))
     }
     handOff?.turnStarted()
@@ -228,8 +281,15 @@ export class Classmates {
     return everyone.map(({ id, name }) => {
       const doing = this.#runningOf(owner)
         .filter(({ run }) => run.agentId === id)
-        .map(({ run }) => zhCN.agents.rosterDoing(run.title, run.id))
+        .map(({ run }) => {
+          const waiting = !this.#options.runner.activity(run.threadId).running
+          return zhCN.agents.rosterDoing(run.title, run.id, waiting)
+        })
       return (id === parent.agentId ? zhCN.agents.rosterSelfLine : zhCN.agents.rosterLine)(name, id, doing)
     })
   }
+}
+
+function isGivenUp(handOff: Pick<ClassmateRun, 'status'> | undefined): boolean {
+  return handOff?.status === 'stopped' || handOff?.status === 'error'
 }

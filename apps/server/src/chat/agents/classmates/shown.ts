@@ -7,7 +7,7 @@ import type { PgliteAgentRunner } from '../../threads/runner.ts'
 import type { Threads } from '../../threads/store.ts'
 import type { Agents } from '../registry.ts'
 import { nameOf } from './names.ts'
-import { CLASSMATE_RUNS, type ClassmateRun } from './types.ts'
+import { CLASSMATE_RUNS, type ClassmateRun, isOfRun } from './types.ts'
 
 export interface DisplayServices {
   store: Pick<Store, 'listByIds'>
@@ -56,7 +56,8 @@ function runNamedBy({ role, content }: ChatMessage): string | undefined {
 async function stepsOf(services: DisplayServices, owner: string, run: ClassmateRun, at: string | undefined) {
   const { runner, threads, agents } = services
   const { id: runId, threadId, agentId, status } = run
-  const hidden = runner.liveMessages(owner, threadId) ?? (await threads.messages(owner, threadId))
+  const inThread = runner.liveMessages(owner, threadId) ?? (await threads.messages(owner, threadId))
+  const hidden = inThread.filter((message) => isOfRun(run, message))
   const mark = { runId, agentId, name: await nameOf(agents, owner, agentId) }
   const timed = (step: ChatMessage) => (at ? { ...step, metadata: { ...step.metadata, at } } : step)
 

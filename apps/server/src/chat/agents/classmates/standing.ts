@@ -2,12 +2,13 @@
 
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type ActionRecord, actionSettled } from '../../actions/types.ts'
-import type { ChatMessage } from '../../messages/types.ts'
+import type { ChatMessage, MessageMetadata } from '../../messages/types.ts'
 import { endedNormally, isToBeResumed, wasStopped } from '../../threads/turn-state.ts'
 import type { TurnRecord } from '../../threads/types.ts'
 import type { ConnectionWait } from './types.ts'
 
 export interface HiddenThread {
+  /** Those of the hand-off in question. */
   messages: readonly ChatMessage[]
   actions: readonly ActionRecord[]
   connections: readonly ConnectionWait[]
@@ -43,12 +44,17 @@ export function standingOf(thread: HiddenThread): Standing {
 
   const last = messages.findLast(({ role }) => role === 'assistant')
   const text = typeof last?.content === 'string' ? last.content.trim() : ''
-  if (last?.metadata?.kind === 'error') return failure(thread, text)
+  if (last?.metadata?.kind === 'error') return failure(thread, modelRefusal(last.metadata) ?? text)
   if (!endedNormally(latest)) return failure(thread)
   if (thread.owed && (latest.trigger === 'user' || latest.trigger === 'approval')) return { status: 'turn_due' }
   const endedOnCard = connections.includes('cancelled') && messages.at(-1)?.role === 'tool'
   if (endedOnCard) return failure(thread, zhCN.agents.runNotConnected)
   return { status: 'done', text: text || zhCN.agents.runNoText }
+}
+
+/** Another try would end in the same way, and only the user can do something about it. */
+function modelRefusal({ category, detail }: MessageMetadata): string | undefined {
+  return category === 'auth' ? zhCN.agents.runModelRefused(detail ?? '') : undefined
 }
 
 /** Names what was carried out all the same: the sender may try again, and must not have it done twice. */

@@ -1,3 +1,5 @@
+import type { ChatMessage } from '../../messages/types.ts'
+
 /** The record kind of `ClassmateRun`. */
 export const CLASSMATE_RUNS = 'classmate-runs'
 
@@ -8,7 +10,7 @@ export interface ClassmateRun {
   parentAgentId: string
   /** The receiver. */
   agentId: string
-  /** The hidden thread. */
+  /** The hidden thread. Work that is to be changed goes on in it, as another hand-off. */
   threadId: string
   title: string
   /** Leaves "running" once, for good. */
@@ -17,6 +19,12 @@ export interface ClassmateRun {
   endedAt?: string
   /** Accepted, but not yet in the hidden thread. Kept here so that a restart loses none. */
   steers?: Steer[]
+}
+
+/** Whether a message of the hidden thread belongs to this hand-off. One that has no time yet is being written. */
+export function isOfRun({ startedAt, endedAt }: ClassmateRun, { metadata }: ChatMessage): boolean {
+  const at = metadata?.at
+  return at === undefined || (startedAt <= at && (endedAt === undefined || at <= endedAt))
 }
 
 /** Words added to a running hand-off. `id` becomes that of their message, so they can't be said twice. */

@@ -27,7 +27,8 @@ export async function ruleOnCommand(access: HostAccess, command: string, folder:
 
   const decision = policy.decideCommand(command, { home, cwd, roots })
   if (decision.decision !== 'deny') {
-    for (const word of pathWords(command)) await access.check(resolve(folder, policy.expandHome(word, home)))
+    const paths = pathWords(command).map((word) => resolve(folder, policy.expandHome(word, home)))
+    for (const path of paths.filter(({ length }) => length <= MAX_PATH_LENGTH)) await access.check(path)
   }
   if (decision.decision !== 'trash') return rulingOf(decision, cwd)
 
@@ -73,13 +74,19 @@ function mustAsk({ decision, reason = zhCN.policy.complexRemove }: PolicyDecisio
 /** Whether it ends with a shell that is given neither a script nor a command, nor gets them through a pipe. */
 function opensShell(command: string): boolean {
   const [last = '', operator] = command
+    .replace(CONTINUED_LINE, '$1')
     .trimEnd()
     .split(/([;&|(\n]+)/)
     .reverse()
   return operator !== '|' && OPEN_SHELL.test(last)
 }
 
+/** A line break behind a backslash that no other one escapes. */
+const CONTINUED_LINE = /(?<!\\)((?:\\\\)*)\\\n/g
 const OPEN_SHELL = /^\s*((exec|env|sudo|command)\s+)*(\S*\/)?([dkz]?sh|bash|fish|t?csh)(\s+-(?!\w*c\b)\S+)*$/
+
+/** No program opens a longer one: it is a text that a command writes into a file. */
+const MAX_PATH_LENGTH = 4096
 
 function pathWords(command: string): string[] {
   return (command.match(/'[^']*'|"[^"]*"|\S+/g) ?? [])

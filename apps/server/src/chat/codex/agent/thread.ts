@@ -111,6 +111,9 @@ async function trustedConfiguration(ask: Ask, { client, loopback }: CodexSession
   const configuration = (state: object) => ({
     'features.hooks': true,
     'features.mcp_tool_list_changed': true,
+    // Both go on after the turn, where nobody sees or stops them. Our own tools hand work on and pursue goals.
+    'features.goals': false,
+    'features.multi_agent': false,
     hooks: {
       PreToolUse: [{ matcher: '*', hooks: hooks(commands.PreToolUse) }],
       Stop: [{ hooks: hooks(commands.Stop) }],

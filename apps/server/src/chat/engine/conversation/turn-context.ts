@@ -20,7 +20,10 @@ export async function turnContext(
   const { owner, threadId, agentId } = turn
   const [memory, roster, stopped] = await Promise.all([
     orElse('', 'memory section', () => families.memory.prompt(turn)),
-    orElse('', 'classmate roster', () => handOffsOf(classmates(), turn)?.roster(owner, { threadId, agentId })),
+    orElse('', 'classmate roster', () => {
+      const handOffs = handOffsOf(classmates(), turn)
+      return handOffs ? handOffs.roster(owner, { threadId, agentId }) : zhCN.agents.sentToYou
+    }),
     stoppedTasks(store, turn),
   ])
   const page = items.map(({ description, value }) => `${description}:\n${value}`).join('\n')

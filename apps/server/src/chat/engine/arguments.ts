@@ -31,8 +31,9 @@ function mendedArguments(value: unknown, issues: readonly Issue[]): unknown {
   if (refusal && (value === null || value === '')) return undefined
   if (refusal && typeof value === 'string') return wantsNoText(refusal) ? (parseArguments(value) ?? value) : value
 
+  const byMember = Map.groupBy(issues, ({ path }) => path[0])
   const below = (key: string | number) =>
-    issues.flatMap((issue) => (issue.path[0] === key ? [{ ...issue, path: issue.path.slice(1) }] : []))
+    (byMember.get(key) ?? []).map((issue) => ({ ...issue, path: issue.path.slice(1) }))
   if (Array.isArray(value)) {
     return value.map((member, index) => mendedArguments(member, below(index))).filter((member) => member !== undefined)
   }

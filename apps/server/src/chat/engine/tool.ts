@@ -1,5 +1,9 @@
 import { z } from 'zod'
+import { head } from '#core/util/text.ts'
 import { fitArguments } from './arguments.ts'
+
+/** A model that repeats itself can write a list of thousands, each member wrong. */
+const MAX_REASONS_LENGTH = 2000
 
 export type JsonSchema = Record<string, unknown>
 
@@ -26,7 +30,7 @@ export function defineTool<Schema extends z.ZodType>(tool: {
     ...tool,
     async execute(args) {
       const parsed = fitArguments(tool.parameters, args)
-      if (!parsed.success) throw new Error(z.prettifyError(parsed.error))
+      if (!parsed.success) throw new Error(head(z.prettifyError(parsed.error), MAX_REASONS_LENGTH))
       return tool.execute(parsed.data)
     },
   }

@@ -122,26 +122,31 @@ test('a payment waits for its card, runs once in the same tabs, and not on anoth
   await eventually(() => expect(provider.requests).toHaveLength(script.length))
 })
 
-test('who agrees to a payment in words gets no second card, and pays once', SCENARIO, async () => {
-  const pay = calling('cu_browser_click', { n: 1 })
-  const { provider, server, say, approve, steps, ended } = await hosted([
-    pay,
-    '请确认。',
-    pay,
-    '请点卡片。',
-    '付好了。',
-  ])
-  await say('a', '把订单付了')
-  await say('a', '同意，付吧')
-  expect(await server.actions.chatActions(DEFAULT_OWNER, 'a')).toHaveLength(1)
-  // The second turn has left its tabs, and the first one's wait for the click.
-  expect(ended()).toEqual(['default:chat:a complete'])
+test(
+  'who answers a payment’s card with words has one card, for the latest turn’s tabs, and pays once',
+  SCENARIO,
+  async () => {
+    const pay = calling('cu_browser_click', { n: 1 })
+    const { provider, server, say, approve, steps, ended } = await hosted([
+      pay,
+      '请确认。',
+      pay,
+      '请点卡片。',
+      '付好了。',
+    ])
+    await say('a', '把订单付了')
+    await say('a', '同意，付吧')
+    const cards = await server.actions.chatActions(DEFAULT_OWNER, 'a')
+    expect(cards.map(({ status }) => status)).toEqual(['awaiting_review', 'cancelled'])
+    // The first turn's.
+    expect(ended()).toEqual(['default:chat:a complete'])
 
-  expect(await approve('a')).toMatchObject({ status: 'succeeded' })
-  await eventually(() => expect(ended()).toHaveLength(2))
-  expect(steps().filter((step) => step.endsWith('click'))).toHaveLength(1)
-  expect(provider.requests).toHaveLength(5)
-})
+    expect(await approve('a')).toMatchObject({ status: 'succeeded' })
+    await eventually(() => expect(ended()).toHaveLength(2))
+    expect(steps().filter((step) => step.endsWith('click'))).toHaveLength(1)
+    expect(provider.requests).toHaveLength(5)
+  },
+)
 
 test.skipIf(lacks('curl')).for([
   ['browser_click', { n: 1 }],

@@ -104,7 +104,7 @@ test('the results of a thread wait until it is idle, share one turn, and are tol
   expect(request).toMatchObject({ taskIds: ['订票', 'hand-off'], title: '订票、小研', instruction: texts.wake })
   expect(JSON.parse(String(request?.results)).results).toMatchObject([
     { task: '订票', status: 'failed', error: '长'.repeat(4000) + texts.more, lastStep: '步骤0', lastUpdate: '在填表' },
-    { task: 'row hand-off', result: 'text hand-off' },
+    { task: 'row hand-off', runId: 'hand-off', result: 'text hand-off' },
   ])
   expect(notify.mock.calls).toMatchObject([
     [owner, { title: texts.many(2), body: '第一段', threadId: 't', messageId: 'm1' }],

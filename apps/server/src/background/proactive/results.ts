@@ -80,6 +80,7 @@ function isQuiet({ routineId, kind }: Task): boolean {
 
 function entryOf(row: QueuedResult): object {
   const { task } = row
+  if (row.classmate) return { task: row.title, runId: row.taskId, result: row.text }
   if (!task) return { task: row.title, result: row.text }
   if (isCheckIn(row)) return { task: row.title, checkIn: row.text }
 

@@ -72,6 +72,20 @@ describe('confirming', () => {
     expect(await actions.chatActions(owner, chat.threadId)).toHaveLength(3)
   })
 
+  test('an expired card that is answered with words gives way to one new card', async () => {
+    const { services } = setUp()
+    const ask = inTurns({ services })
+    const expired = await ask('buy', commandProposal)
+    await store.put(owner, ACTIONS, { id: expired.id, expiresAt: '2020-01-01T00:00:00Z' })
+    const next = await ask('yes', commandProposal)
+    expect([next.id === expired.id, next.status]).toEqual([false, 'awaiting_review'])
+    expect([(await ask('yes', commandProposal)).id, (await ask('go on', commandProposal)).id]).toEqual([
+      next.id,
+      next.id,
+    ])
+    expect((await ask('yes', commandProposal, 'continuation')).id).toBe(next.id)
+  })
+
   test('of equal clicks the latest one is asked for, since the user may have had the order changed', async () => {
     const { services, approve } = setUp()
     const ask = inTurns({ services })

@@ -13,6 +13,7 @@ export const agents = {
   runNoText: '做完了，没有留下文字结果',
   runModelRefused: (detail: string) =>
     `这位同学的模型现在用不了${detail && `：${detail}`}。重派也一样，要请用户到模型设置里检查它的密钥和账户余额。`,
+  runMayHaveDone: (title: string) => `${title}：可能已经执行，先核实，不要直接重做。`,
   runNotConnected: '需要的服务没有连上：连接卡已取消或过期。',
 
   // The identity block of a system prompt.
@@ -30,7 +31,7 @@ export const agents = {
     return `- 你自己：${name}（${id}，${state}）。派给自己，就是另开一个你，在单独的对话里做`
   },
   rosterDoing: (title: string, runId: string, waiting: boolean) =>
-    `${title}（runId：${runId}${waiting ? '，在等用户点审批卡或连接卡' : ''}）`,
+    `${title}（runId：${runId}${waiting ? '，在等用户点审批卡或连接卡，你不要另做一遍' : ''}）`,
 
   // In the roster's place where the turn does such work.
   sentToYou: '这件活是另一位同学交给你的。带回去的只有你的最后一条回复：把要带回的内容完整写在里面，前面说过的也要写。',

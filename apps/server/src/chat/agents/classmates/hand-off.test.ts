@@ -169,6 +169,15 @@ describe('an approval', () => {
     expect(await room.outcome()).toEqual(failed(`${zhCN.threads.runFailed}\n${room.carriedOut}`))
   })
 
+  test('is an error that warns of an order which may have been placed', async () => {
+    captureLog()
+    const room = await awaitingReview([failing([], new Error('down'))])
+    room.execute.mockRejectedValue(Object.assign(new Error('断了'), { outcomeUnknown: true }))
+    await room.decide('approve')
+    const warning = zhCN.agents.runMayHaveDone(room.action.title)
+    expect(await room.outcome()).toEqual(failed(`${zhCN.threads.runFailed}\n${warning}`))
+  })
+
   test('goes with its deleted agent, and the sender is told', async () => {
     const room = await awaitingReview([], { recheckMs: 10 })
     await room.runner.deleteAgentThreads(OWNER, RECEIVER, (query) => room.agents.removeIn(query, OWNER, RECEIVER))
@@ -284,15 +293,25 @@ describe('work that is to be changed', () => {
     expect(await next.outcome()).toEqual(['done', zhCN.proactive.succeeded('小林：标题改成红色', '改红了')])
   })
 
-  test('that another thread has handed on, or that has failed, is refused', async () => {
+  test('goes on in its thread also after a failure, or what had been sent would be sent again', async () => {
     captureLog()
-    const room = await classroom([poster(), failing([], new Error('断了'))])
+    const retry = saying('发过了，做完了')
+    const room = await classroom([failing(toolCall('post', { result: 'sent' }), new Error('断了')), retry])
+    const { threadId } = await room.send()
+    expect((await room.outcome())[0]).toBe('error')
+    await room.steer('再试一次')
+    expect((await room.outcome()).at(-1)).toBe(zhCN.proactive.succeeded('小林：再试一次', '发过了，做完了'))
+    expect((await room.record()).threadId).toBe(threadId)
+  })
+
+  test('that another thread has handed on, or that was stopped, is refused', async () => {
+    const room = await classroom([poster(), scripted([], never)])
     const refused = { error: zhCN.agents.notRunning('小林') }
     await room.send()
     await room.outcome()
     expect(await room.steer('改红', { ...PARENT, threadId: 'other' })).toMatchObject(refused)
     await room.steer('改红')
-    await room.outcome()
+    await room.stop()
     expect(await room.steer('改蓝')).toMatchObject(refused)
   })
 })

@@ -9,7 +9,7 @@ import { backgroundFailure } from '#core/log/index.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import type { ChatMessage } from '../../messages/types.ts'
+import { type ChatMessage, isFromUser } from '../../messages/types.ts'
 import type { PgliteAgentRunner } from '../../threads/runner.ts'
 import type { AgentProfile } from '../profile.ts'
 import type { Agents } from '../registry.ts'
@@ -95,7 +95,8 @@ export class Classmates {
 
   /**
    * Words that are answered `passed` reach the receiver, unless the hand-off is stopped or fails first. One that is
-   * done is followed by another in the same hidden thread, where the receiver still has its work before it.
+   * done or has failed is followed by another in the same hidden thread. There the receiver still has its work before
+   * it: a mail that had gone out before the failure doesn't go out again.
    */
   async steer(
     owner: string,
@@ -159,7 +160,7 @@ export class Classmates {
     { threadId, agentId }: ClassmateRun,
     { message, key }: { message: string; key: string },
   ): Promise<true | Sent | undefined> {
-    const { store, agents } = this.#options
+    const { store, agents, threads } = this.#options
     const receiver = await agents.get(owner, agentId)
     const runId = await this.#runIdFor(owner, key)
     if (receiver && (await store.get(owner, CLASSMATE_RUNS, runId))) return this.#sent(receiver, runId)
@@ -169,7 +170,10 @@ export class Classmates {
     // Its result was on the way already.
     await handOff?.follow()
     const latest = this.#runs.get(threadId)
-    if (!receiver || latest?.status !== 'done' || latest.parentThreadId !== parent.threadId) return undefined
+    const hasEnded = latest?.status === 'done' || latest?.status === 'error'
+    if (!receiver || !hasEnded || latest.parentThreadId !== parent.threadId) return undefined
+    // One that has failed may have got no further than its beginning.
+    if (!(await threads.messages(owner, threadId)).some(isFromUser)) return undefined
 
     // After a kill before the turn, the words in the record keep the old answer from being taken for the new one.
     const steers = [{ id: randomUUID(), message }]

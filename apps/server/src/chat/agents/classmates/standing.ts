@@ -57,10 +57,11 @@ function modelRefusal({ category, detail }: MessageMetadata): string | undefined
   return category === 'auth' ? zhCN.agents.runModelRefused(detail ?? '') : undefined
 }
 
-/** Names what was carried out all the same: the sender may try again, and must not have it done twice. */
+/** Names what was or may have been carried out all the same: the sender may try again, and must not have it done twice. */
 export function failure({ actions }: Pick<HiddenThread, 'actions'>, reason = ''): Result {
-  const carriedOut = actions
-    .filter(({ status }) => status === 'succeeded')
-    .map(({ title, status }) => zhCN.threads.approvalSettled(title, status))
+  const carriedOut = actions.flatMap(({ title, status }) => {
+    if (status === 'succeeded') return zhCN.threads.approvalSettled(title, status)
+    return status === 'outcome_unknown' || status === 'executing' ? zhCN.agents.runMayHaveDone(title) : []
+  })
   return { status: 'error', text: [reason || zhCN.threads.runFailed, ...carriedOut].join('\n') }
 }

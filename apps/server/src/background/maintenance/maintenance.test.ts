@@ -15,3 +15,16 @@ test('what is due on the minute is not kept waiting for the next pass', async ()
   await vi.advanceTimersByTimeAsync(80_000)
   expect(passes.map((at) => at.slice(11, 19))).toEqual(['04:57:48', '04:58:00', '04:59:00'])
 })
+
+test('nor does a pass that takes longer than the minute keep it waiting for the next one', async () => {
+  vi.useFakeTimers({ now: new Date('2026-05-01T04:57:48.3Z') })
+  const passes: string[] = []
+  const maintenance = new Maintenance({
+    note: async () => passes.push(new Date().toISOString()),
+    mail: () => new Promise((resolve) => setTimeout(resolve, passes.length === 1 ? 20_000 : 0)),
+  })
+  maintenance.start()
+  await vi.advanceTimersByTimeAsync(30_000)
+  await maintenance.stop()
+  expect(passes.map((at) => at.slice(11, 19))).toEqual(['04:57:48', '04:58:08'])
+})

@@ -40,8 +40,10 @@ export class Maintenance {
   /** Routines are due on the whole minute. */
   #awaitMinute(): void {
     const delay = MINUTE_MS - (Date.now() % MINUTE_MS) + AFTER_THE_MINUTE_MS
-    this.#timer = setTimeout(() => {
+    this.#timer = setTimeout(async () => {
       this.#awaitMinute()
+      // A pass that is still going on may have had its look at the routines.
+      await this.#pass.running
       void this.pass()
     }, delay)
   }

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { ThreadNotFoundError } from '#chat/threads/errors.ts'
 import type { PgliteAgentRunner } from '#chat/threads/runner.ts'
 import { Threads } from '#chat/threads/store.ts'
-import { type ThreadMessage, TURNS } from '#chat/threads/types.ts'
+import { type ThreadMessage, TURNS, type TurnRecord } from '#chat/threads/types.ts'
 import type { ResultWakeUp, WakeOutcome } from '#chat/turns/server-turns.ts'
 import { MemoryEventBus } from '#core/events/bus.ts'
 import { writeSettingsDocument } from '#core/settings/documents.ts'
@@ -84,6 +84,40 @@ test('a turn that was killed before it had marked its results is left to tell th
   await flush()
   await proactive.stop()
   expect(wake.mock.calls.map(([{ taskIds }]) => taskIds)).toEqual([['not in the turn', 'queued since']])
+})
+
+test('what the last process has left untold is said at the next start, once and without a turn', async () => {
+  const { store, threads, append, wake, proactive, report, flush } = await setUp()
+  const at = (minutes: number) => new Date(noon.getTime() + minutes * 60_000).toISOString()
+  const given = async (taskId: string, turn: Partial<TurnRecord>, minutes = 1) => {
+    const record = { id: `${taskId} ${minutes}`, threadId: 't', trigger: 'result', taskIds: [taskId], startedAt: at(0) }
+    await store.put(owner, TURNS, { ...record, endedAt: at(minutes), ...turn })
+  }
+  for (const id of ['cut off', 'stopped', 'told', 'resumed', 'to be resumed', 'silent', 'said since'])
+    await report(id, {})
+  await report('going on', { status: 'running' })
+  await flush()
+  await given('cut off', { outcome: 'error', status: 'closed' })
+  await given('stopped', { outcome: 'stopped' })
+  await given('told', { outcome: 'error' })
+  await given('resumed', { outcome: 'error', status: 'closed' })
+  await given('resumed', { outcome: 'normal', startedAt: at(2) }, 2)
+  await given('to be resumed', { outcome: 'error', status: 'awaiting_resume' })
+  await given('silent', { outcome: 'normal' })
+  await given('said since', { outcome: 'stopped' }, -1)
+  await given('going on', { outcome: 'stopped' })
+  const metadata = { source: 'task', taskIds: ['told'], at: at(1) }
+  vi.spyOn(threads, 'messages').mockResolvedValue([
+    { id: 'm', role: 'assistant', content: '好了', metadata, taskIds: ['told'] },
+  ])
+
+  wake.mockClear()
+  proactive.start()
+  await flush(2)
+  await flush(3)
+  await proactive.stop()
+  expect(append.mock.calls.map(([, , text]) => text)).toEqual(['text cut off', 'text stopped'])
+  expect(wake).not.toHaveBeenCalled()
 })
 
 test('the results of a thread wait until it is idle, share one turn, and are told once', async () => {

@@ -6,7 +6,7 @@ import { captureLog } from '../../../test/log.ts'
 import { mountRoutes } from '../../../test/routes.ts'
 import { serverTurns } from '../../../test/server-turns.ts'
 import { failing, saying, scripted, text, toolCall, untilStopped } from '../../../test/threads.ts'
-import type { Agent, ForwardedProps } from '../engine/agent.ts'
+import type { Agent, AgentEvent, ForwardedProps } from '../engine/agent.ts'
 import { ChatResume, resumeRoutes } from './resume.ts'
 import { turnContinuation } from './server-turns.ts'
 
@@ -91,6 +91,28 @@ test.each<[string, Agent, object]>([
   await after.runner.stop({ owner, threadId: 't' })
   await after.quiet()
   expect(after.services.proactive.resumed).toHaveBeenCalledWith({ id: 't', owner, agentId: 'default' }, ['a'], outcome)
+})
+
+test.each<[string, AgentEvent[], object]>([
+  ['had told nothing are handed back', [], { kind: 'busy' }],
+  [
+    'had been sent are announced',
+    toolCall('c', { name: 'send_message', args: { message: '订到了' }, result: 'ok' }),
+    { kind: 'told', messages: [{ messageId: 'c:sent', text: '订到了' }] },
+  ],
+])('when the user speaks before a result turn is resumed, results that %s', async (_, events, outcome) => {
+  const before = await server()
+  await before.cutOff('results', events, { forwardedProps: { trigger: 'result', taskIds: ['a'], title: '订票' } })
+  const after = await server(before.store)
+  const held = after.holdNextTurn()
+  after.chatResume.start()
+  const release = await held
+  after.start('well?', scripted(text('看到了'), release))
+  await after.quiet()
+  expect(after.triggers()).toEqual([])
+  expect(after.services.proactive.resumed.mock.calls).toEqual([
+    [{ id: 't', owner, agentId: 'default' }, ['a'], outcome],
+  ])
 })
 
 test.each([

@@ -126,12 +126,12 @@ export function turnContinuation(services: ServerTurnServices): ContinueTurn {
     const resumed = (outcome: WakeOutcome) => proactive.resumed({ id: threadId, owner, agentId }, taskIds, outcome)
     do {
       await runner.released(threadId)
-      if (await due()) continue
-      // The user may have spoken first. The results are still to be told.
-      const nothing: EndedTurn = { outcome: 'normal', added: [] }
-      if (earlier.length > 0) await resumed(resultOutcome(services, turn, taskIds, nothing, earlier))
-      else if (taskIds.length > 0) await resumed({ kind: 'busy' })
-      return
+      if (!(await due())) {
+        // The user has spoken first, say. The results are still to be told.
+        const messages = announceReplies(services, turn, earlier)
+        if (taskIds.length > 0) await resumed(messages.length > 0 ? { kind: 'told', messages } : { kind: 'busy' })
+        return
+      }
     } while (runner.activity(threadId).running)
 
     const ended = runServerTurn(services, turn, {

@@ -135,15 +135,17 @@ export function toolSessions(api, task, notify) {
 
     /**
      * Closes the named tabs and lets go of the others. After a failure the session stays, for another try.
-     * An app that had lost the connection doesn't know which of them the user has looked at: those stay open, and so
-     * does one that is in view.
+     * An app that had lost the connection doesn't know which of them the user has looked at: those stay open. So does
+     * one that is in view, until a later collection.
      * @param {InSession & {close: number[]}} params
      */
     async 'session.stop'({ sessionId, close: named }) {
       const { touched } = await task.handlers['tamsk.tabs.touched']()
       const { tabs } = await task.handlers['tamsk.tabs.reusable']()
-      const watched = tabs.filter(({ inView }) => inView).map(({ id }) => id)
-      const doomed = named.filter((tabId) => !touched.includes(tabId) && !watched.includes(tabId))
+      const unseen = named.filter((tabId) => !touched.includes(tabId))
+      const watched = unseen.filter((tabId) => tabs.some(({ id, inView }) => id === tabId && inView))
+      for (const tabId of watched) await task.handlers['tamsk.tab.keep']({ tabId })
+      const doomed = unseen.filter((tabId) => !watched.includes(tabId))
       const endings = [...tabsOf(sessionId)].map((tabId) => (doomed.includes(tabId) ? close(tabId) : handBack(tabId)))
       const errors = (await Promise.allSettled(endings)).flatMap((ending) =>
         ending.status === 'rejected' ? { error: String(ending.reason?.message) } : [],

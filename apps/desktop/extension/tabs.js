@@ -179,16 +179,22 @@ export function taskTabs(api) {
     const focused = await focus()
     return change(async ({ kept, touched }) => {
       const closed = []
-      for (const id of kept) {
-        if (except.includes(id) || touched.has(id)) continue
+      for (const id of [...kept]) {
+        if (except.includes(id)) continue
+        kept.delete(id)
+        if (touched.has(id)) continue
         const tab = await lookUp(id)
         await settle()
-        // A page that a script has opened came to the front by itself: the user may be watching it all the same.
-        if (!tab || touching.has(id) || inSplitView(tab) || inView(tab, focused)) continue
+        if (!tab || touching.has(id) || inSplitView(tab)) continue
+        // A page that a script has opened came to the front by itself. The user may be watching it all the same, so it
+        // waits for a later collection.
+        if (inView(tab, focused)) {
+          kept.add(id)
+          continue
+        }
         await Promise.race([api.tabs.remove(id).catch(nothing), new Promise((go) => setTimeout(go, REMOVAL_WAIT_MS))])
         closed.push(id)
       }
-      kept.clear()
       return { closed }
     })
   }

@@ -47,6 +47,8 @@ test('a result that the user has in view or in split view, or is just switching 
   setImmediate(() => windowLookUp.resolve({ focused: true }))
   expect(await collecting).toEqual({ closed: [3] })
   expect(await handlers['tamsk.tabs.touched']()).toEqual({ touched: [1, 2] })
+  open.set(4, { id: 4, windowId: 1, active: false })
+  expect(await handlers['tamsk.tabs.collect']({})).toEqual({ closed: [4] })
 })
 
 test('a tab that a page opens is muted and not looked at, though Chrome activates it', async () => {

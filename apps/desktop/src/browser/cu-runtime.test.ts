@@ -79,6 +79,10 @@ describe.skipIf(lacks('chromium'))('with a real browser', () => {
     const { tabId: tab } = await asking.open('http://www.form.test/')
     await asking.call('type', { n: asking.n('日期'), text: '五月' })
     await asking.end()
+    const meanwhile = new AgentRun(runtime)
+    await meanwhile.open('http://calendar.test/')
+    await meanwhile.open('http://form.test/other')
+    await meanwhile.end()
     await chrome.user('activate', 'http://www.form.test/')
 
     const goingOn = new AgentRun(runtime)

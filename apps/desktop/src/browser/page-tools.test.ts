@@ -31,8 +31,11 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     chrome.pages['/'] = `<!doctype html><title>页</title>${html}`
     return run.open(`http://site${++sites}.test/#top`)
   }
-  const webPagesInFront = async () =>
-    (await bridge.request<TabListing>('tamsk.tabs.reusable')).tabs.filter(({ active }) => active)
+  /** Those of the site that was shown last. */
+  const pagesInFront = async () => {
+    const { tabs } = await bridge.request<TabListing>('tamsk.tabs.reusable')
+    return tabs.filter(({ active, url }) => active && url.startsWith(`http://site${sites}.test/`))
+  }
   const paid = () => chrome.requests.filter((path) => path === '/pay').length
   const PAY = `onclick="fetch('/pay')"`
 
@@ -67,7 +70,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect(answers.at(-1)?.page.body).toBe('收到\n/sent?who=小墨A.&memo=你好&size=l&gift=on')
     expect((await run.call('key', { key: 'Enter', snapshot_id })).error).toContain('snapshot_id')
     expect((await run.call('back')).page.url).toBe(page.url)
-    expect(await webPagesInFront()).toEqual([])
+    expect(await pagesInFront()).toEqual([])
   })
 
   test('names what can be clicked, also in frames of other sites and in shadow roots', async () => {
@@ -202,15 +205,17 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
       <div ${tell('mail')}"><p>会议纪要</p><button ${tell('delete')}">删除</button><p>昨天</p></div>
       <div ${tell('photo')}; position: relative; height: 90px">照片.jpg
         <button ${tell('delete')}; position: absolute; inset: 30px"></button></div>
+      <div ${tell('album')}; position: relative; height: 90px" aria-label="相册">
+        <a ${tell('delete')}; position: absolute; inset: 30px"></a></div>
       <li ${tell('menu')}"><a>首页</a></li>
       <div ${tell('choices')}">省份<input readonly></div>
       <div ${tell('person')}"><a href="#">老王</a><br><button ${tell('ignore')}">忽略</button><br><a href="#">3 位好友</a></div>`)
-    for (const name of ['会议纪要 删除 昨天', '照片.jpg', '首页', '省份']) {
+    for (const name of ['会议纪要 删除 昨天', '照片.jpg', '相册', '首页', '省份']) {
       expect((await run.click(name)).error).toBeUndefined()
     }
     expect((await run.click('老王 忽略 3 位好友')).error).toContain('「忽略」')
     const worked = () => chrome.requests.filter((path) => /^\/\w+$/.test(path))
-    await expect.poll(worked, PATIENTLY).toEqual(['/mail', '/photo', '/menu', '/choices'])
+    await expect.poll(worked, PATIENTLY).toEqual(['/mail', '/photo', '/album', '/menu', '/choices'])
   })
 
   test('of two deletions in one answer none takes the wrong row, though the buttons are icons', async () => {
@@ -427,7 +432,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
       tabs: [{ tabId: parent.tabId }, { url: page.url }],
       current: page.tabId,
     })
-    expect(await webPagesInFront()).toEqual([])
+    expect(await pagesInFront()).toEqual([])
 
     const { content } = await runtime.call('agent', 'browser_read', { with_image: true }, run.id)
     expect(content).toMatchObject([{ type: 'text' }, { mimeType: 'image/png', data: expect.stringMatching(/^iVBOR/) }])

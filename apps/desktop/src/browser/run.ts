@@ -47,6 +47,7 @@ export class BrowserRun implements ChoosingRun {
   waitingSince?: number
   collected?: boolean
   reclaimed?: number
+  filledTab?: number
   readonly #with: RunServices
   readonly #abort = new AbortController()
   readonly #starting = new SingleFlight<ToolSession>()
@@ -103,6 +104,7 @@ export class BrowserRun implements ChoosingRun {
       throw error
     }
     this.signal.throwIfAborted()
+    if (/^browser_(type|set_value|select)$/.test(tool)) this.filledTab = engine.current
     // Before the step, to see the responses that it brings.
     this.#posts ??= new PostResponses(engine)
     const result = await service.call(tool, args)
@@ -139,7 +141,7 @@ export class BrowserRun implements ChoosingRun {
     if (engine.state !== 'running' || !engine.connected) return
     const { bridge, tabChoice, log } = this.#with
     await keepResult(bridge, engine, this.reclaimed, log)
-    await tabChoice.noteLeft(this.agentId, engine)
+    await tabChoice.noteLeft(this, engine)
   }
 
   async #start(): Promise<ToolSession> {

@@ -14,6 +14,8 @@ export interface ChoosingRun {
   collected?: boolean
   /** The earlier result that this run took over. */
   reclaimed?: number
+  /** Where it last filled something in. */
+  filledTab?: number
 }
 
 type Arguments = Record<string, unknown>
@@ -35,6 +37,11 @@ export class TabChoice {
   readonly #opening = new SerialQueues()
   /** By agent and tab id, those that its ended runs have left open. */
   readonly #left = new Map<string, Map<number, LeftTab>>()
+  /**
+   * Each agent's last tab with something filled in. It may be a form that waits for the user's answer, so other runs
+   * neither take nor close it.
+   */
+  readonly #forms = new Map<string, number>()
 
   /** `ownedTabs` lists the tabs of all runs. */
   constructor(extension: Extension, ownedTabs: () => number[]) {
@@ -56,7 +63,10 @@ export class TabChoice {
   }
 
   /** Before a run's session stops. Never fails: without its record, a tab can only be opened anew. */
-  async noteLeft(agentId: string, engine: Pick<Engine, 'listTabs' | 'tabs' | 'browserInstanceId'>): Promise<void> {
+  async noteLeft(
+    { agentId, filledTab }: ChoosingRun,
+    engine: Pick<Engine, 'listTabs' | 'tabs' | 'browserInstanceId'>,
+  ): Promise<void> {
     const { browserInstanceId } = engine
     const staying = (await engine.listTabs().catch(() => [])).filter(({ tabId }) => {
       return engine.tabs.get(tabId)?.mark !== 'close'
@@ -64,6 +74,7 @@ export class TabChoice {
     const left = this.#left.get(agentId) ?? new Map<number, LeftTab>()
     for (const { tabId, url } of staying) left.set(tabId, { domain: domainOf(url), browserInstanceId })
     this.#left.set(agentId, left)
+    if (filledTab !== undefined) this.#forms.set(agentId, filledTab)
   }
 
   /**
@@ -102,7 +113,7 @@ export class TabChoice {
 
     if (!run.collected) {
       run.collected = true
-      await this.#extension.request('tamsk.tabs.collect', { except: this.#ownedTabs().concat(adopted?.id ?? []) })
+      await this.#extension.request('tamsk.tabs.collect', { except: this.#takenTabs().concat(adopted?.id ?? []) })
       requireRunning(run, engine)
     }
     if (!adopted) return args
@@ -112,10 +123,14 @@ export class TabChoice {
     return inCurrentTab
   }
 
+  #takenTabs(): number[] {
+    return [...this.#ownedTabs(), ...this.#forms.values()]
+  }
+
   #idleTabOn(site: string | undefined, listing: TabListing): ReusableTab | undefined {
-    const owned = this.#ownedTabs()
+    const taken = this.#takenTabs()
     return listing.tabs
-      .filter((tab) => !owned.includes(tab.id) && !isInFront(tab, listing) && siteOf(webUrl(tab.url)) === site)
+      .filter((tab) => !taken.includes(tab.id) && !isInFront(tab, listing) && siteOf(webUrl(tab.url)) === site)
       .sort((a, b) => Number(b.kept) - Number(a.kept) || b.lastAccessed - a.lastAccessed)[0]
   }
 }

@@ -286,17 +286,35 @@ export default function createReader({ createIdentities, createRows, sameThing, 
     if (node instanceof Element) for (const child of childrenOf(node)) yield* textsWithin(child)
   }
 
-  /** The middle of a text in view that belongs to the element, and to no control inside it. @param {Element} element */
-  function ownText(element) {
+  /**
+   * Whether a click there works something inside the element that is for something else. An icon that shows a sign of
+   * being a button is that even without a name.
+   * @type {(element: Element, hit: Element | null) => boolean}
+   */
+  function meetsElse(element, hit) {
+    if (isForElse(controlIn(element, hit), element)) return true
+    const inner = isWithin(hit, element) && hit !== element ? hit : null
+    for (let it = inner; it && it !== element; it = parentOf(it)) if (roleOf(it)) return isForElse(it, element)
+    return false
+  }
+
+  /**
+   * A place in view that belongs to the element, and to nothing inside it that is for something else: on its text, or
+   * else on a picture, as which one without any text counts.
+   * @param {Element} element
+   */
+  function ownPlace(element) {
     const range = document.createRange()
     const origin = originOf(element)
-    for (const text of textsWithin(element)) {
-      range.selectNodeContents(text)
-      for (const { left, top, width, height } of range.getClientRects()) {
-        const [x, y] = [left + width / 2, top + height / 2]
-        const hit = innermostAt(x, y)
-        if (isWithin(hit, element) && !isForElse(controlIn(element, hit), element))
-          return { x: x - origin.x, y: y - origin.y }
+    const texts = [...textsWithin(element)]
+    for (const content of [...texts, ...(texts.length > 0 ? element.querySelectorAll('img') : [element])]) {
+      range.selectNode(content)
+      for (const { left, top, width, height } of (content instanceof Element ? content : range).getClientRects()) {
+        for (const part of [0.5, 0.1, 0.9]) {
+          const [x, y] = [left + width * part, top + height * part]
+          const hit = innermostAt(x, y)
+          if (isWithin(hit, element) && !meetsElse(element, hit)) return { x: x - origin.x, y: y - origin.y }
+        }
       }
     }
     return undefined
@@ -379,10 +397,7 @@ export default function createReader({ createIdentities, createRows, sameThing, 
       return hit && hit !== element && controlAround(hit) === element ? hit : null
     },
     /** @param {Element} element */
-    placeOn(element) {
-      const control = controlIn(element, hitOn(element))
-      return isForElse(control, element) ? ownText(element) : undefined
-    },
+    placeOn: (element) => (meetsElse(element, hitOn(element)) ? ownPlace(element) : undefined),
     /** @type {(element: Element, position: Point | undefined, isApproved: boolean) => {other?: string, newTab: boolean}} */
     aim(element, position, isApproved) {
       const hit = targetIn(element, position)

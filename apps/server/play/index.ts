@@ -3,13 +3,14 @@
  * results. FOLDER keeps the server's data. Only `start` goes on running; the others are for a second terminal.
  *
  *     npm run play start FOLDER [NAME=value …]        a server, with further settings, and its model
- *     npm run play user FOLDER THREAD 'words'         says something as the user, and shows the turn at its end
+ *     npm run play user FOLDER THREAD 'words'         says something as the user, and shows the turn at its end;
+ *                                                     reminders and the like report in the thread "main"
  *     npm run play see FOLDER                         waits for the model's next call, and shows what is new in it
- *     npm run play say FOLDER CALL 'words'            answers that call in words
+ *     npm run play say FOLDER CALL 'words'            answers that call in words, which TOOL '{…}' … may follow
  *     npm run play use FOLDER CALL TOOL '{…}' …       answers it with calls of tools
  */
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { EventType } from '@ag-ui/core'
@@ -19,7 +20,7 @@ import { type ServerProcess, startServer } from '../test/server-process.ts'
 import { Calls } from './calls.ts'
 import { whatIsNew } from './what-is-new.ts'
 
-const SEE_MS = 60_000
+const WAIT_MS = 60_000
 const MAX_SHOWN = 600
 
 const [verb = '', path = '', ...args] = process.argv.slice(2)
@@ -35,8 +36,12 @@ else console.log(readFileSync(import.meta.filename, 'utf8').split('*/')[0])
 
 async function start(): Promise<void> {
   mkdirSync(folder, { recursive: true })
+  rmSync(sessionFile, { force: true })
   calls.forget()
-  await using provider = await scriptedProvider((request) => calls.answered(request))
+  // The daily digest searches the web through the provider, which isn't a model's to answer.
+  await using provider = await scriptedProvider((request) =>
+    request.body.messages ? calls.answered(request) : { error: { status: 404 } },
+  )
   await using server = await startServer({ dataDir: join(folder, 'data'), env: settings(provider) })
   process.once('SIGINT', () => server.stop())
   process.once('SIGTERM', () => server.stop())
@@ -54,8 +59,11 @@ function settings({ env }: ScriptedProvider): Record<string, string | undefined>
 }
 
 async function user(): Promise<void> {
-  const [threadId, words] = args
+  const [thread, words] = args
+  if (!(await happens(() => existsSync(sessionFile)))) return console.log('No server has started on this folder.')
   const { url, headers }: Pick<ServerProcess, 'url' | 'headers'> = JSON.parse(readFileSync(sessionFile, 'utf8'))
+  const main = async () => (await (await fetch(`${url}/api/main-thread`, { headers })).json()) as { threadId: string }
+  const { threadId } = thread === 'main' ? await main() : { threadId: thread }
   const messages = [{ id: randomUUID(), role: 'user', content: words }]
   const body = JSON.stringify({ threadId, runId: randomUUID(), messages })
   const response = await fetch(`${url}/api/copilotkit/agent/default/run`, { method: 'POST', headers, body })
@@ -75,8 +83,7 @@ async function user(): Promise<void> {
 }
 
 async function see(): Promise<void> {
-  const until = Date.now() + SEE_MS
-  while (calls.waiting().length === 0 && Date.now() < until) await sleep(200)
+  await happens(() => calls.waiting().length > 0)
   const [call, ...others] = calls.waiting()
   if (!call) return console.log('The model is asked nothing.')
   const body = calls.read(call)
@@ -88,6 +95,11 @@ async function see(): Promise<void> {
   writeFileSync(seenFile, JSON.stringify([...seen]))
 }
 
+async function happens(condition: () => boolean): Promise<boolean> {
+  for (const until = Date.now() + WAIT_MS; !condition() && Date.now() < until; ) await sleep(200)
+  return condition()
+}
+
 function readSeen(): string[] {
   try {
     return JSON.parse(readFileSync(seenFile, 'utf8'))
@@ -97,12 +109,15 @@ function readSeen(): string[] {
 }
 
 function say(): void {
-  const [call = '', text = ''] = args
-  calls.answer(Number(call), { text })
+  const [call = '', text = '', ...tools] = args
+  calls.answer(Number(call), { text, toolCalls: toolCalls(tools) })
 }
 
 function use(): void {
   const [call = '', ...tools] = args
-  const toolCalls = tools.flatMap((name, index) => (index % 2 === 0 ? { name, args: tools[index + 1] ?? '{}' } : []))
-  calls.answer(Number(call), { toolCalls })
+  calls.answer(Number(call), { toolCalls: toolCalls(tools) })
+}
+
+function toolCalls(words: string[]) {
+  return words.flatMap((name, index) => (index % 2 === 0 ? { name, args: words[index + 1] ?? '{}' } : []))
 }

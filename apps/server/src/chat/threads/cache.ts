@@ -13,6 +13,8 @@ export interface CachedHistory {
   draft?: WrittenDraft
   /** Runs that the store refused. */
   unsaved: StoredRun[]
+  /** The head without them, as the store has it. */
+  saved?: ThreadHead
 }
 
 /** The memory of `Threads`. The server is the only writer of threads, so it is as true as the tables. */

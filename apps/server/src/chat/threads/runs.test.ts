@@ -139,6 +139,20 @@ function runsContract(open: () => Promise<Store>) {
     expect(await (await threadRunner(server)).contents()).toEqual(['一', '1', '二', '2'])
   })
 
+  test('what the store has refused comes with the next run, without the whole list', async () => {
+    const server = await threadRunner({ store: await open() })
+    await server.start('一', saying('1')).done
+    const refused = vi.spyOn(server.store, 'transaction').mockRejectedValue(new Error('disk'))
+    await server.start('二', saying('2')).done
+    refused.mockRestore()
+    await server.cutOff('三', text('3'))
+    expect(await messagesByRow(server.store)).toEqual(['一 1', '二 2', '二 2 三', '3'])
+    const restarted = await threadRunner(server)
+    expect(await restarted.contents()).toEqual(['一', '1', '二', '2', '三', '3'])
+    await restarted.start('四', saying('4')).done
+    expect(await messagesByRow(server.store)).toEqual(['一 1', '二 2', '三 3', '四 4'])
+  })
+
   test('a thread that an earlier release has stored goes on whole, also from its draft', async () => {
     const before = await threadRunner({ store: await open() })
     await before.start('一', saying('1')).done

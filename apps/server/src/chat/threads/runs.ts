@@ -96,13 +96,14 @@ export class Runs {
   }
 
   /** Stores a finished run in one transaction, with saved credentials replaced. Never loses what newer runs said. */
-  persist(run: Run, { meta, overtaken = false }: PersistOptions = {}): Promise<void> {
-    const { threadId, runId, base, createdAt } = run
+  persist(given: Run, { meta, overtaken = false }: PersistOptions = {}): Promise<void> {
+    const { threadId, runId, createdAt } = given
     return this.#cache.exclusive(threadId, async () => {
       const thread = this.#cache.rows.get(threadId)
       if (!thread) return
       const history = this.#cache.history(threadId)
-      const head = await this.#headOf(threadId, history)
+      const { run, head } = fromSaved(given, await this.#headOf(threadId, history), history)
+      const { base } = run
       const { events, messages, own, isTail, revised } = this.#storedForm(thread.owner, run, head, overtaken)
       const marks = { ...(meta && this.#store.cleanRecord(thread.owner, meta)), ...(isTail && TAIL) }
 
@@ -117,7 +118,12 @@ export class Runs {
         }
         for (const row of revised) await reviseRow(query, row)
         // A commit whose answer was lost is tried again.
-        await query('delete from runs where thread_id = $1 and id = $2 and seq > $3', [threadId, runId, head.seq])
+        const tried = [runId, ...history.unsaved.map((one) => one.runId)]
+        await query('delete from runs where thread_id = $1 and id = any($2::text[]) and seq > $3', [
+          threadId,
+          tried,
+          head.seq,
+        ])
         const seq = await insertRow(query, {
           threadId,
           id: runId,
@@ -137,6 +143,7 @@ export class Runs {
       const { touched, seq, rows } = stored
       for (const row of touched) this.#cache.rows.set(threadId, threadRow(row))
       history.head = { runId, messages, seq, rows, stored: true }
+      history.saved = undefined
       history.draft = undefined
       history.runs?.push({ runId, events, createdAt })
     })
@@ -150,6 +157,7 @@ export class Runs {
       const history = this.#cache.history(threadId)
       if (!thread || !history.head) return
       const { events, messages } = this.#storedForm(thread.owner, run, history.head, overtaken)
+      if (history.head.stored) history.saved = history.head
       history.head = { ...history.head, runId, messages, stored: false }
       history.unsaved.push({ runId, events, createdAt })
       history.runs?.push({ runId, events, createdAt })
@@ -174,12 +182,13 @@ export class Runs {
    * Stores the first draft of a turn, in one transaction with its thread, when that is new, and with what
    * `inTransaction` adds. Raises `ThreadNotFoundError` for a thread of another owner.
    */
-  begin(draft: Draft, inTransaction: (query: Query) => Promise<void>): Promise<void> {
-    const { threadId, owner, agentId } = draft
+  begin(given: Draft, inTransaction: (query: Query) => Promise<void>): Promise<void> {
+    const { threadId, owner, agentId } = given
     return this.#cache.exclusive(threadId, async () => {
       const known = this.#cache.rows.get(threadId)
       const history = this.#cache.history(threadId)
-      const stored = known ? await this.#headOf(threadId, history) : NO_HEAD
+      const newest = known ? await this.#headOf(threadId, history) : NO_HEAD
+      const { run: draft, head: stored } = fromSaved(given, newest, history)
       // Else the draft would have to hold the whole list.
       const changes = isNext(draft, stored) && beginsWith(stored, draft.messages)
       const { messages, revised } = changes ? this.#revision(owner, stored, draft.messages) : { ...stored, revised: [] }
@@ -193,7 +202,7 @@ export class Runs {
         return { thread: row, written: rows }
       })
       this.#cache.rows.set(threadId, thread)
-      if (revised.length > 0) history.head = head
+      if (revised.length > 0) history[history.saved ? 'saved' : 'head'] = head
       history.draft = written
     })
   }
@@ -205,8 +214,8 @@ export class Runs {
       const thread = this.#cache.rows.get(threadId)
       if (!thread) return
       const history = this.#cache.history(threadId)
-      const head = await this.#headOf(threadId, history)
-      const draft = { ...run, owner: thread.owner, agentId: thread.agentId }
+      const given = { ...run, owner: thread.owner, agentId: thread.agentId }
+      const { run: draft, head } = fromSaved(given, await this.#headOf(threadId, history), history)
       history.draft = await writeDraft(this.#store, draft, head, history.draft)
     })
   }
@@ -294,6 +303,11 @@ export class Runs {
     )
     return rows.map((row) => ({ runId: row.id, events: row.events, createdAt: row.created_at.toISOString() }))
   }
+}
+
+/** A run that goes on from refused ones, for the store: it goes on from the last one saved, and brings their messages. */
+function fromSaved<R extends Run>(run: R, head: ThreadHead, { saved }: CachedHistory): { run: R; head: ThreadHead } {
+  return saved && isNext(run, head) ? { run: { ...run, base: saved }, head: saved } : { run, head }
 }
 
 function isNext({ base }: Run, { runId, seq }: ThreadHead): boolean {

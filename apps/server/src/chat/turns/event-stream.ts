@@ -14,7 +14,8 @@ export interface EventStreamOptions {
 
 const HEADERS = { 'Content-Type': 'text/event-stream' }
 const COMMA = Buffer.from(',')
-const encodings = new WeakMap<ChatMessage, Buffer>()
+const utf8 = new TextEncoder()
+const encodings = new WeakMap<ChatMessage, Uint8Array>()
 
 /**
  * The events as server-sent events, each taken only when the page is ready for it. A page that leaves or stops reading
@@ -73,10 +74,11 @@ function frame(event: ChatEvent): Buffer<ArrayBuffer> {
 }
 
 /** Every turn ends with all messages of its thread, most of which are the very same objects as in the turn before. */
-function encoded(message: ChatMessage): Buffer {
+function encoded(message: ChatMessage): Uint8Array {
   const known = encodings.get(message)
   if (known) return known
-  const bytes = Buffer.from(JSON.stringify(message))
+  // Not a `Buffer`: small ones share memory, and one that is kept would keep all of that.
+  const bytes = utf8.encode(JSON.stringify(message))
   // Pictures would take their size in memory a second time.
   if (!holdsPictures(message)) encodings.set(message, bytes)
   return bytes

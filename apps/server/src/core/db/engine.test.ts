@@ -52,7 +52,7 @@ test.each([false, true])('a folder that the engine can not open is to be kept (w
   await prepareDatabaseFolder(dataDir)
   const away = join(temporaryFolder(), 'global')
   fs.renameSync(join(dataDir, 'global'), away)
-  await expect(createStore({ dataDir, embeddedWorker })).rejects.toThrow('Keep the data folder')
+  await expect(createStore({ dataDir, embeddedWorker })).rejects.toThrow('数据文件夹请留着')
 
   fs.renameSync(away, join(dataDir, 'global'))
   const store = await createStore({ dataDir, embeddedWorker })

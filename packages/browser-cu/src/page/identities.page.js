@@ -6,8 +6,9 @@
  * @param {(element: Element) => {role: string, name: string}} tools.describe
  * @param {ReturnType<typeof import('./rows.page.js').default>} tools.rows
  * @param {ReturnType<typeof import('./same-thing.ts').createSameThing>} tools.sameThing
+ * @param {typeof import('@assistant/domain/prices').pricesIn} tools.pricesIn
  */
-export default function createIdentities({ textIn, describe, rows, sameThing }) {
+export default function createIdentities({ textIn, describe, rows, sameThing, pricesIn }) {
   const QUOTE_LIMIT = 60
   const REMINDER_LIMIT = 20
 
@@ -73,7 +74,7 @@ export default function createIdentities({ textIn, describe, rows, sameThing }) 
     const text = tidy(textIn(box, 2 * rows.LIMIT, rows.isNoWordOf(element, sight.row)))
     let quote = text
     if (limit === REMINDER_LIMIT || text.length > limit) {
-      const prices = [...new Set(rows.pricesIn(text))]
+      const prices = [...new Set(pricesIn(text))]
       const telling = last.tellingTexts(sight).filter((it) => text.includes(it))
       const words = tidy(prices.reduce((rest, price) => rest.replaceAll(price, ' '), telling.join(' ') || text))
       const isCut = words.length > limit

@@ -78,10 +78,12 @@ export interface Target {
 }
 
 const READER = pageFunction(new URL('reader.page.js', import.meta.url))
+const HITS = pageFunction(new URL('hits.page.js', import.meta.url))
 const IDENTITIES = pageFunction(new URL('identities.page.js', import.meta.url))
 const ROWS = pageFunction(new URL('rows.page.js', import.meta.url))
 const SAME_THING = `(${createSameThing})(${withEarlierTimes})`
 const MAKE_READER = `(${READER})({
+  createHits: ${HITS},
   createIdentities: ${IDENTITIES},
   createRows: ${ROWS},
   sameThing: ${SAME_THING},

@@ -2,14 +2,13 @@
  * Makes the reader of one document: see `Reader` in observe.ts. It changes nothing in the document and leaves no name
  * in it. Names are never taken from what was typed into a field, so none can give a password away.
  * @param {object} parts
+ * @param {typeof import('./hits.page.js').default} parts.createHits
  * @param {typeof import('./identities.page.js').default} parts.createIdentities
  * @param {typeof import('./rows.page.js').default} parts.createRows
  * @param {ReturnType<typeof import('./same-thing.ts').createSameThing>} parts.sameThing
  * @param {typeof import('@assistant/domain/prices').pricesIn} parts.pricesIn
  */
-export default function createReader({ createIdentities, createRows, sameThing, pricesIn }) {
-  /** @typedef {{x: number, y: number}} Point */
-
+export default function createReader({ createHits, createIdentities, createRows, sameThing, pricesIn }) {
   const NAME_LIMIT = 200
   const VALUE_LIMIT = 500
   const OPTION_LIMIT = 100
@@ -20,7 +19,6 @@ export default function createReader({ createIdentities, createRows, sameThing, 
   const CAPTION_LIMIT = 40
   const CONTROL_ROLE =
     /^(button|link|checkbox|radio|switch|tab|menuitem\w*|option|combobox|listbox|(search|text)box|slider|spinbutton|treeitem)$/
-  const FIELD_ROLE = /^(combobox|listbox|(search|text)box|spinbutton)$/
   /** @type {Record<string, string>} */
   const TAG_ROLES = { button: 'button', summary: 'button', select: 'combobox', textarea: 'textbox' }
   /** @type {Record<string, string>} */
@@ -111,7 +109,8 @@ export default function createReader({ createIdentities, createRows, sameThing, 
     ...{ parentOf, childrenOf, kindOf: sameThing.kindOf, pricesIn },
     typedInto: (element) => (contentOf(element) !== undefined && !isPassword(element) ? contentOf(element) : undefined),
   })
-  const identities = createIdentities({ textIn, describe, rows, sameThing })
+  const hits = createHits({ parentOf, childrenOf, roleOf, wordsOf, textIn, tidy })
+  const identities = createIdentities({ textIn, describe, rows, sameThing, pricesIn })
 
   /** Those brackets enclose the words of a row. @type {(text: string | null | undefined) => string} */
   const named = (text) => tidy(text).replace(/〔/g, '[').replace(/〕/g, ']')
@@ -204,41 +203,6 @@ export default function createReader({ createIdentities, createRows, sameThing, 
   /** How many pixels lie between this and the viewport. What was scrolled past counts as farther. @type {(top: number, bottom: number) => number} */
   const distance = (top, bottom) => Math.max(0, top - innerHeight, -bottom * 4)
 
-  /** @type {(x: number, y: number) => Element | null} */
-  const innermostAt = (x, y) => {
-    let element = document.elementFromPoint(x, y)
-    for (;;) {
-      const inner = element?.shadowRoot?.elementFromPoint(x, y)
-      if (!inner || inner === element) return element
-      element = inner
-    }
-  }
-
-  /** What lies at the middle of the part of the element that is in view, where a click on it lands. @param {Element} element */
-  function hitOn(element) {
-    const { left, top, right, bottom } = element.getClientRects()[0] ?? element.getBoundingClientRect()
-    /** @type {(from: number, to: number, size: number) => number} */
-    const middle = (from, to, size) => (Math.max(from, 0) + Math.min(to, size)) / 2
-    return innermostAt(middle(left, right, innerWidth), middle(top, bottom, innerHeight))
-  }
-
-  /** Where positions within an element are counted from. @param {Element} element */
-  function originOf(element) {
-    const { left, top } = element.getBoundingClientRect()
-    const { borderLeftWidth, borderTopWidth } = getComputedStyle(element)
-    return { x: left + Number.parseFloat(borderLeftWidth), y: top + Number.parseFloat(borderTopWidth) }
-  }
-
-  /** What a click on the element meets: at that position within it, or else at its middle. @type {(element: Element, position?: Point) => Element | null} */
-  function targetIn(element, position) {
-    if (!position) return hitOn(element)
-    const { x, y } = originOf(element)
-    return innermostAt(x + position.x, y + position.y)
-  }
-
-  /** Also across shadow roots. @type {(element: Element | null, outer: Element) => boolean} */
-  const isWithin = (element, outer) => !!element && (element === outer || isWithin(parentOf(element), outer))
-
   /**
    * Script can make a button of any box without a sign of it. So outside the known controls, the few words of the
    * widest box around the element count as its name, but never all the text of a section.
@@ -252,72 +216,6 @@ export default function createReader({ createIdentities, createRows, sameThing, 
       if (words.includes(caption)) caption = words
     }
     return caption
-  }
-
-  /** What a click on this element works. @param {Element} element */
-  function controlAround(element) {
-    for (let it = /** @type {Element | null} */ (element); it; it = parentOf(it)) {
-      if (it instanceof HTMLLabelElement && it.control) return it.control
-      if (roleOf(it) && (wordsOf(it) || roleOf(it) !== 'generic')) return it
-    }
-    return element
-  }
-
-  /** What a click there works: a control inside the element, or else the element. @type {(element: Element, hit: Element | null) => Element} */
-  function controlIn(element, hit) {
-    const control = hit && controlAround(hit)
-    return control && isWithin(control, element) ? control : element
-  }
-
-  /**
-   * Whether a control inside the element is for something else. Not so the link that fills a menu's item, nor a field
-   * without a name, as in a list of choices.
-   * @type {(control: Element, element: Element) => boolean}
-   */
-  function isForElse(control, element) {
-    if (control === element) return false
-    const words = wordsOf(control)
-    return words ? !words.includes(wordsOf(element)) : !FIELD_ROLE.test(roleOf(control))
-  }
-
-  /** @type {(node: Node) => Generator<Text>} */
-  function* textsWithin(node) {
-    if (node instanceof Text && node.data.trim()) yield node
-    if (node instanceof Element) for (const child of childrenOf(node)) yield* textsWithin(child)
-  }
-
-  /**
-   * Whether a click there works something inside the element that is for something else. An icon that shows a sign of
-   * being a button is that even without a name.
-   * @type {(element: Element, hit: Element | null) => boolean}
-   */
-  function meetsElse(element, hit) {
-    if (isForElse(controlIn(element, hit), element)) return true
-    const inner = isWithin(hit, element) && hit !== element ? hit : null
-    for (let it = inner; it && it !== element; it = parentOf(it)) if (roleOf(it)) return isForElse(it, element)
-    return false
-  }
-
-  /**
-   * A place in view that belongs to the element, and to nothing inside it that is for something else: on its text, or
-   * else on a picture, as which one without any text counts.
-   * @param {Element} element
-   */
-  function ownPlace(element) {
-    const range = document.createRange()
-    const origin = originOf(element)
-    const texts = [...textsWithin(element)]
-    for (const content of [...texts, ...(texts.length > 0 ? element.querySelectorAll('img') : [element])]) {
-      range.selectNode(content)
-      for (const { left, top, width, height } of (content instanceof Element ? content : range).getClientRects()) {
-        for (const part of [0.5, 0.1, 0.9]) {
-          const [x, y] = [left + width * part, top + height * part]
-          const hit = innermostAt(x, y)
-          if (isWithin(hit, element) && !meetsElse(element, hit)) return { x: x - origin.x, y: y - origin.y }
-        }
-      }
-    }
-    return undefined
   }
 
   function read() {
@@ -391,41 +289,20 @@ export default function createReader({ createIdentities, createRows, sameThing, 
     read,
     /** @param {number} id */
     find: (id) => identities.find(id),
-    /** @param {Element} element */
-    decorationOf(element) {
-      const hit = element.matches('input:is([type=checkbox i], [type=radio i])') ? hitOn(element) : null
-      return hit && hit !== element && controlAround(hit) === element ? hit : null
-    },
-    /** @param {Element} element */
-    placeOn: (element) => (meetsElse(element, hitOn(element)) ? ownPlace(element) : undefined),
-    /** @type {(element: Element, position: Point | undefined, isApproved: boolean) => {other?: string, newTab: boolean}} */
+    decorationOf: hits.decorationOf,
+    placeOn: hits.placeOn,
+    coverOf: hits.coverOf,
+    elementAt: hits.controlAt,
+    /** @type {(element: Element, position: {x: number, y: number} | undefined, isApproved: boolean) => {other?: string, newTab: boolean}} */
     aim(element, position, isApproved) {
-      const hit = targetIn(element, position)
-      const control = controlIn(element, hit)
+      const { control, isForElse, inside } = hits.metAt(element, position)
       // Under the pointer a card often shows more of itself.
       const isCard = control === element && identities.nameOf(element).length > CAPTION_LIMIT
-      const worked = [isCard ? '' : wordsOf(control), hit && isWithin(hit, element) ? wholeAround(hit) : '']
-      const inner = isForElse(control, element) ? wordsOf(control) : ''
+      const worked = [isCard ? '' : wordsOf(control), inside ? wholeAround(inside) : '']
+      const inner = isForElse ? wordsOf(control) : ''
       const other = inner || identities.otherThanFound(element, worked, isApproved)
       identities.noteStep(element, false)
       return { other, newTab: !!element.closest('a[href][target=_blank]') }
-    },
-    /** Names what lies over the element where a click would meet it. @type {(element: Element, position?: Point) => string} */
-    coverOf(element, position) {
-      let cover = targetIn(element, position)
-      for (let it = cover; it && !isWithin(element, it); it = parentOf(it)) cover = it
-      if (!cover || isWithin(element, cover)) return ''
-      // The mask below a dialog has no words. The dialog then lies beside it.
-      const layers = [cover.nextElementSibling, cover.previousElementSibling].filter(
-        (it) => it && getComputedStyle(it).position !== 'static',
-      )
-      const texts = [cover, ...layers].map((it) => (it ? tidy(textIn(it), CAPTION_LIMIT) : ''))
-      return texts.find(Boolean) ?? ''
-    },
-    /** @type {(x: number, y: number) => Element | null} */
-    elementAt: (x, y) => {
-      const element = innermostAt(x, y)
-      return element && controlAround(element)
     },
     /** @param {Element} element */
     inspect(element) {

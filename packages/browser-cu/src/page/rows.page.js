@@ -82,7 +82,6 @@ export default function createRows({ parentOf, childrenOf, typedInto, kindOf, pr
     isNoWordOf,
     textsOf,
     isQuestion,
-    pricesIn,
     /** @type {(element: Element, row: Node[]) => boolean} */
     isInRow: (element, row) => [element, ...boxesAround(element)].some((it) => row.includes(it)),
     /** Those are all that count as controls from now on. @param {{node: Element, element: {role: string, name: string}}[]} controls */

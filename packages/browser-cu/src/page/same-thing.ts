@@ -13,15 +13,13 @@ export interface Sight {
   says: string
 }
 
-export interface Listed extends Sight {
+interface Listed extends Sight {
   id: number
   /** When it said so. */
   at: number
   /** Controls of one row have the same first member. */
   row: readonly unknown[]
 }
-
-export type Sameness = ReturnType<ReturnType<typeof createSameThing>['among']>
 
 /** Pages get it as text, so it uses no other name of this file. */
 export function createSameThing(earlierTimes: typeof withEarlierTimes) {

@@ -1,5 +1,5 @@
 /** What the user is told of a task's state, and the keys under which each state is told once. */
-import { isOutOfCredit, modelErrorCategory } from '@assistant/domain/model-errors'
+import { isOutOfCredit, type ModelErrorCategory, modelErrorCategory } from '@assistant/domain/model-errors'
 import { sha256Hex } from '#core/util/hash.ts'
 import { firstParagraph, head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -62,7 +62,7 @@ function remedyFor(task: Task): string | undefined {
 }
 
 /** Older tasks have only the text to go by, and a "401" in a CSV's or an action's error is no refused key. */
-function modelFailureOf({ kind, actionId, error, errorCategory }: Task): string | null {
+function modelFailureOf({ kind, actionId, error, errorCategory }: Task): ModelErrorCategory | null {
   if (errorCategory !== undefined) return errorCategory
   return error && !actionId && (kind === 'agent' || kind === 'plan') ? modelErrorCategory(error) : null
 }

@@ -16,6 +16,14 @@ interface ReportOptions {
   overview: Pick<Overview, 'snapshot' | 'activity'>
 }
 
+interface Wanted {
+  kind: string
+  agentId: string | undefined
+  /** In SQL, with `patterns` as its $4. */
+  where: string
+  patterns: readonly string[]
+}
+
 /** The newest of what was looked for, and how much there is in all. */
 interface Found<Item> {
   items: Item[]
@@ -95,7 +103,8 @@ export class Report {
 
   #tasks(owner: string, agentId: string | undefined, patterns: readonly string[]): Promise<Found<Task>> {
     const said = ['title', 'prompt', 'question', 'result', 'error'].map((member) => `data->>'${member}'`)
-    return this.#find(owner, TASKS, agentId, `concat_ws(chr(10), ${said}) ~* all ($4::text[])`, patterns)
+    const where = `concat_ws(chr(10), ${said}) ~* all ($4::text[])`
+    return this.#find(owner, { kind: TASKS, agentId, where, patterns })
   }
 
   /** Without the last words of a task, which are its result too. */
@@ -103,17 +112,11 @@ export class Report {
     const isLastWords = `data->'data' ? 'evidence' and (data->'data') - 'evidence' = '{}'`
     const holdsAll = `concat_ws(chr(10), data->>'title', data->>'summary', data->>'data') ~* all ($4::text[])`
     const where = `not (${isLastWords}) and ${holdsAll}`
-    const { items, total } = await this.#find<AgentResult>(owner, AGENT_RESULTS, agentId, where, patterns)
+    const { items, total } = await this.#find<AgentResult>(owner, { kind: AGENT_RESULTS, agentId, where, patterns })
     return { items: items.map(resultForModel), total }
   }
 
-  async #find<Item>(
-    owner: string,
-    kind: string,
-    agentId: string | undefined,
-    where: string,
-    patterns: readonly string[],
-  ): Promise<Found<Item>> {
+  async #find<Item>(owner: string, { kind, agentId, where, patterns }: Wanted): Promise<Found<Item>> {
     const { rows } = await this.#options.store.query<{ data: Item; total: number }>(
       `select data, count(*) over ()::int as total from records
        where owner = $1 and kind = $2 and agent_id = coalesce($3, agent_id) and ${where}

@@ -32,6 +32,13 @@ interface ProactiveServices extends TellingServices {
 /** The rows of one thread that would share a turn, oldest first. */
 type Group = [QueuedResult, ...QueuedResult[]]
 
+interface ResultTurn {
+  thread: Thread
+  rows: QueuedResult[]
+  /** The tasks among them that the user has paused or cancelled since. */
+  calledOff: Set<string>
+}
+
 const PASS_EVERY_MS = 2000
 const THREAD_PATIENCE_MS = 10 * 60_000
 const STOP_GRACE_MS = 2000
@@ -98,7 +105,7 @@ export class Proactive {
       const rows = await this.#rows.of(thread, taskIds)
       // It wasn't watched. What was called off since is dropped, and the others get a turn of their own.
       const calledOff = new Set(rows.filter(({ task }) => isCalledOff(task?.status)).map(({ taskId }) => taskId))
-      return this.#follow(thread, rows, calledOff, outcome, now)
+      return this.#follow({ thread, rows, calledOff }, outcome, now)
     })
   }
 
@@ -197,7 +204,7 @@ export class Proactive {
       const outcome = await this.#with.wake({ owner, threadId, agentId, ...briefing(rows) }, () =>
         this.#rows.announce(rows, now),
       )
-      return await this.#follow(thread, rows, calledOff, outcome, now)
+      return await this.#follow({ thread, rows, calledOff }, outcome, now)
     } finally {
       stopWatching()
     }
@@ -216,13 +223,8 @@ export class Proactive {
   }
 
   /** Whatever has become of a result turn, the user hears of its results, unless the agent saw nothing to tell. */
-  async #follow(
-    thread: Thread,
-    rows: QueuedResult[],
-    calledOff: Set<string>,
-    outcome: WakeOutcome,
-    now: Date,
-  ): Promise<boolean> {
+  async #follow(turn: ResultTurn, outcome: WakeOutcome, now: Date): Promise<boolean> {
+    const { thread, rows, calledOff } = turn
     switch (outcome.kind) {
       case 'busy':
         await this.#rows.requeue(rows)
@@ -236,15 +238,15 @@ export class Proactive {
       case 'stopped':
         // Calling one task off ends the turn before the agent can speak of the others.
         if (calledOff.size > 0) await this.#rows.requeue(rows.filter(({ taskId }) => !calledOff.has(taskId)))
-        else await this.#sayWithoutTurn(thread, rows, calledOff)
+        else await this.#sayWithoutTurn(turn)
         break
       case 'lost':
         // The queue's stop has cut the turn off. The next start resumes it.
-        if (!this.#stopped) await this.#sayWithoutTurn(thread, rows, calledOff)
+        if (!this.#stopped) await this.#sayWithoutTurn(turn)
         return false
       case 'failed':
         if (this.#setbacks.note(thread.id, outcome.category, this.#now())) await this.#rows.requeue(rows)
-        else await this.#sayWithoutTurn(thread, rows, calledOff)
+        else await this.#sayWithoutTurn(turn)
         return false
     }
     this.#setbacks.forget(thread.id)
@@ -252,7 +254,7 @@ export class Proactive {
   }
 
   /** The rows wait again meanwhile, so that a kill loses nothing. */
-  async #sayWithoutTurn(thread: Thread, rows: QueuedResult[], calledOff: Set<string>): Promise<void> {
+  async #sayWithoutTurn({ thread, rows, calledOff }: ResultTurn): Promise<void> {
     await this.#rows.requeue(rows)
     if (this.#stopped) return
     const wanted = await this.#stillWanted(thread.owner, rows, calledOff, this.#now())

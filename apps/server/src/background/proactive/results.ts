@@ -1,5 +1,4 @@
 /** How the outcome of background work is put into words: for the user, and for the agent that is to tell of it. */
-import type { ModelErrorCategory } from '@assistant/domain/model-errors'
 import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
 import type { WakeRequest } from '#chat/turns/server-turns.ts'
 import { isRecord } from '#core/util/json.ts'
@@ -49,7 +48,7 @@ export function isCheckIn({ task }: QueuedResult): boolean {
 
 /** The task itself couldn't reach its model, so a turn would only fail too. */
 export function isOffline({ task }: QueuedResult): boolean {
-  return task?.status === 'failed' && task.errorCategory === ('network' satisfies ModelErrorCategory)
+  return task?.status === 'failed' && task.errorCategory === 'network'
 }
 
 /** A single reminder whose run has only put it into words: a turn could do no more than say them again. */

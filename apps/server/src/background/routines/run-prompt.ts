@@ -4,9 +4,8 @@ import { dateAndTime } from '#i18n/zh-CN/chat.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Routine, WebhookEvent } from './types.ts'
 
-/** What a run has to know beside its routine. */
-interface Circumstances {
-  previous?: PreviousRun
+/** How a run came about. */
+export interface Circumstances {
   /** When it was due, if that was a while ago. */
   missed?: Date
   /** What the last run has asked, and nobody has answered on its card. */
@@ -32,9 +31,12 @@ const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;'
 const texts = zhCN.routines
 
 /** Of `requests` it carries as many of the oldest as fit, and at least one, cut if need be. */
-export function runPrompt(routine: Routine, { previous, missed, unanswered, requests = [] }: Circumstances) {
+export function runPrompt(
+  routine: Routine,
+  { previous, missed, unanswered, requests = [] }: Circumstances & { previous?: PreviousRun },
+) {
   const note = noteOf(routine, { missed, hasRequests: requests.length > 0 }) + texts.questions
-  const lastTime = previous ? `\n\n${previousText(previous)}` : ''
+  const lastTime = previous ? `\n\n${previousText(previous, routine.tz)}` : ''
   const asked = unanswered ? `\n${texts.unanswered(head(unanswered, MAX_PREVIOUS_RESULT))}` : ''
   const prompt = `${routine.prompt}\n\n${note}${lastTime}${asked}\n${texts.continuity}`
   const [first] = requests
@@ -64,9 +66,9 @@ function noteOf(
   ].join('')
 }
 
-function previousText({ startedAt, result, files }: PreviousRun): string {
+function previousText({ startedAt, result, files }: PreviousRun, tz: string): string {
   const shown = result.length > MAX_PREVIOUS_RESULT ? head(result, MAX_PREVIOUS_RESULT) + PREVIOUS_CUT_MARK : result
-  const lines = [`上次运行时间：${startedAt.toISOString()}`, `上次结果：${shown}`]
+  const lines = [`上次运行时间：${dateAndTime(startedAt, tz)}`, `上次结果：${shown}`]
   const listed = [...files]
   while (JSON.stringify(listed).length > MAX_FILES_LENGTH) listed.pop()
   if (listed.length > 0) lines.push(texts.previousArtifacts, JSON.stringify(listed))

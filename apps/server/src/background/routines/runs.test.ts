@@ -44,7 +44,7 @@ describe('on time', () => {
     expect((await runs()).map(({ error }) => error)).toEqual([null, null, '跳过：上次还没做完'])
     expect(await tasks()).toMatchObject([
       { title: '简报', routinePrompt: '写简报' },
-      { prompt: expect.stringMatching(/^写简报\n\n这是墨萤定时任务的一次运行，重复规则：\*\/10.*上次结果：晴\n/s) },
+      { prompt: expect.stringMatching(/^写简报\n\n这是.*重复规则：\*\/10.*上次运行时间：\d{4}年.*上次结果：晴\n/s) },
     ])
   })
 

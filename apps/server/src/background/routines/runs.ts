@@ -16,7 +16,7 @@ import type { Notifications } from '../notifications/notifications.ts'
 import { taskArtifacts } from '../tasks/artifacts.ts'
 import type { Tasks } from '../tasks/tasks.ts'
 import { isFinished, isWaiting, TASKS, type Task, taskIdOf } from '../tasks/types.ts'
-import { type PreviousRun, runPrompt } from './run-prompt.ts'
+import { type Circumstances, type PreviousRun, runPrompt } from './run-prompt.ts'
 import { nextRun } from './schedule.ts'
 import type { Routines } from './store.ts'
 import { type Routine, RoutineRefusedError } from './types.ts'
@@ -33,9 +33,6 @@ interface RoutineRunsOptions {
 
 /** A task that has begun, or why none has. */
 type Start = { task: Task; error?: undefined } | { task?: undefined; error: string }
-
-/** What a task is told of its run. */
-type Circumstances = Omit<Parameters<typeof runPrompt>[1], 'previous'>
 
 const MAX_WEBHOOK_EVENTS = 25
 const LATE_MS = 10 * 60_000

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentProfile } from '#chat/agents/profile.ts'
 import type { RunInput } from '#chat/engine/agent.ts'
-import { promptOf } from '#chat/engine/prompt.ts'
+import { browsingNote, promptOf } from '#chat/engine/prompt.ts'
 import type { ToolDefinition } from '#chat/engine/tool.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Goal } from '../goals/types.ts'
@@ -27,11 +27,9 @@ export function taskPrompt(
 ): string {
   const offers = (name: string) => tools.some((tool) => tool.name === name)
   const hasDesktop = tools.some(({ name }) => name.startsWith('cu_'))
-  const hasBrowser = offers('cu_browser_open') || offers('use_desktop')
-  const browseNote = offers('browse_web') ? texts.readWebNote : hasBrowser ? '' : chat.noBrowse
   const alreadyCarriedOut = carriedOut.length > 0 ? carriedOut : undefined
   const pieces = [
-    texts.system(profile.name, browseNote),
+    texts.system(profile.name, browsingNote(tools, texts.readWebNote)),
     offers('prepare_email') && (asksBeforeSending ? texts.proposeActions : texts.prepareActions) + chat.writeMail,
     chat.channels,
     offers('prepare_email') && !asksBeforeSending && chat.mailChannel,

@@ -1,5 +1,6 @@
 /** A task is work that the user has handed over. Its record holds all that outlives one run of it. */
 import type { MailMessage } from '@assistant/domain/mail'
+import type { ModelErrorCategory } from '@assistant/domain/model-errors'
 import type { CreateTask } from '@assistant/domain/tasks'
 import type { CompletionScreenshot } from '#computer/desktop/completion.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
@@ -54,8 +55,8 @@ export interface Task {
   question?: string | null
   result?: string
   error?: string | null
-  /** How its model has failed, as `modelErrorCategory` sorts it. `null` for any other failure. Older tasks have none. */
-  errorCategory?: string | null
+  /** How its model has failed. `null` for any other failure. Older tasks have none. */
+  errorCategory?: ModelErrorCategory | null
   /** When a scheduled task is due. */
   nextRunAt?: string
   /** It has finished, and all that follows from that has happened: maintenance needn't look at it again. */

@@ -6,16 +6,16 @@
  */
 import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
-import { isDeepStrictEqual } from 'node:util'
 import { googleProposal, type Proposal, type ProposalInput, proposalSchema } from '@assistant/domain/proposals'
 import type { Store } from '#core/db/store.ts'
 import { AppError, NotNowError } from '#core/errors.ts'
 import type { EventBus } from '#core/events/bus.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
 import { sha256Hex } from '#core/util/hash.ts'
-import { isRecord, parseJson } from '#core/util/json.ts'
+import { isRecord } from '#core/util/json.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { actionTitle, approvalCard, type RemoveTargets } from './card.ts'
+import { findEqual } from './equal.ts'
 import {
   ACTIONS,
   type ActionChat,
@@ -197,26 +197,12 @@ export class ActionService {
   }
 
   /**
-   * Of an earlier turn: within one, the key alone tells. From then on `id` means that action too, since the turn that
-   * hears its outcome may repeat the call. Only an undecided step on the desktop gives way to the new one: in that run's
-   * tab the button may stand below what the user has just had changed.
+   * `id` means the equal action too from then on, since the turn that hears its outcome may repeat the call. Only an
+   * undecided step on the desktop gives way to the new one: in that run's tab the button may stand below what the user
+   * has just had changed.
    */
-  async #openEqual(
-    owner: string,
-    proposal: Proposal,
-    { threadId, runId }: ChatOrigin,
-    id: string,
-  ): Promise<ActionRecord | undefined> {
-    const { rows } = await this.#store.query<{ data: ActionRecord }>(
-      `select data from records
-       where owner = $1 and kind = '${ACTIONS}' and data->'chat'->>'threadId' = $2 and data->>'taskId' is null
-         and data->>'kind' = $3 and (data->'repeats' ? $4
-           or data->'chat'->>'continuedAt' is null and data->'chat'->>'runId' <> $5)
-       order by coalesce(data->'repeats' ? $4, false) desc, updated_at desc`,
-      [owner, threadId, proposal.kind, id, runId],
-    )
-    const wanted = requestOf(this.#store.cleanRecord(owner, proposal))
-    const equal = rows.find(({ data }) => isDeepStrictEqual(requestOf(data), wanted))?.data
+  async #openEqual(owner: string, proposal: Proposal, chat: ChatOrigin, id: string): Promise<ActionRecord | undefined> {
+    const equal = await findEqual(this.#store, owner, { id, proposal, chat })
     if (!equal || equal.repeats?.includes(id)) return equal
     const isOpenStep = equal.kind === 'computer.desktop' && equal.status === 'awaiting_review'
     if (isOpenStep && equal.chat && (await this.#takeBack(owner, equal.id, equal.chat, REPLACED))) return undefined
@@ -360,12 +346,4 @@ export class ActionService {
 
 function outcomeText({ result, error, status }: ActionRecord): string {
   return result || error || status
-}
-
-/** What the user is asked for. A step on the desktop is the same whichever run asks, and however it numbers things. */
-function requestOf({ kind, data }: Proposal): unknown {
-  if (kind !== 'computer.desktop') return parseJson(JSON.stringify(data))
-  const { n, snapshot_id, ...args } = data.args
-  const { url, layout, elements = {} } = data.seen ?? {}
-  return { tool: data.tool, args, url, layout, labels: Object.values(elements) }
 }

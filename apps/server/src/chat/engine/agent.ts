@@ -1,4 +1,5 @@
 import type { Context, Event, MessagesSnapshotEvent, RunErrorEvent, RunStartedEvent, Tool } from '@ag-ui/core'
+import type { ModelErrorCategory } from '@assistant/domain/model-errors'
 import type { ChatMessage } from '../messages/types.ts'
 
 /** Whatever answers a turn: the conversation agent, the model loop inside it, Codex, a remote agent. */
@@ -43,11 +44,11 @@ export interface ForwardedProps {
 export class RunError extends Error {
   override readonly name = 'RunError'
   readonly code: string
-  readonly category: string | undefined
+  readonly category: ModelErrorCategory | undefined
   /** The provider's, where it has answered with one. */
   readonly status: number | undefined
 
-  constructor(message: string, code: string, category?: string, status?: number) {
+  constructor(message: string, code: string, category?: ModelErrorCategory, status?: number) {
     super(message)
     this.code = code
     this.category = category

@@ -7,6 +7,7 @@ import { type ChatMessage, estimateTokens, withRecord } from '../messages/types.
 import type { ResolvedModel } from '../models/profile.ts'
 import { type FoldingCollaborators, FoldingHistory, type FoldRequest, type Summary, unfolded } from './compress.ts'
 import { providerHistoryTokens } from './measure.ts'
+import { summarize } from './summarize.ts'
 
 const { record, lost, oldPicture, resultCut } = zhCN.history
 
@@ -40,7 +41,7 @@ function setUp(answers: string[] = [], others: Partial<FoldingCollaborators> = {
     await onUsage?.({ promptTokens: 5, completionTokens: 1 })
     return answer
   }
-  const history = new FoldingHistory({
+  const services: FoldingCollaborators = {
     threads: {
       latestSummary: async () => saved.at(-1),
       saveSummary: async (_, summary) => void saved.push(summary),
@@ -50,9 +51,10 @@ function setUp(answers: string[] = [], others: Partial<FoldingCollaborators> = {
     usage: { record: async () => {} },
     memory: { formMemory: async () => {} },
     ...others,
-  })
+  }
+  const history = new FoldingHistory(services)
   const prepare = (messages: ChatMessage[]) => history.prepare({ ...request, messages })
-  return { history, prepare, saved, prompts, log: captureLog() }
+  return { services, history, prepare, saved, prompts, log: captureLog() }
 }
 
 /** Measures `tokens` as a message. The id is two or three ASCII characters. */
@@ -340,10 +342,10 @@ describe('within a turn', () => {
 test("a summary is made by the agent's own model from what fits its window, metered, and cut to length", async () => {
   const resolve = vi.fn(async () => model(10_000))
   const usage = { record: vi.fn(() => Promise.reject(new Error('disk full'))) }
-  const { history, prompts } = setUp([` ${'长'.repeat(7000)}`], { models: { resolve }, usage })
+  const { services, prompts } = setUp([` ${'长'.repeat(7000)}`], { models: { resolve }, usage })
 
   const own = { ...request, chat: model(128_000), summaryProfile: 'own' }
-  expect(await history.summarize(own, null, turns(0, 50))).toBe('长'.repeat(6000))
+  expect(await summarize(services, own, null, turns(0, 50))).toBe('长'.repeat(6000))
   expect(resolve).toHaveBeenCalledWith('me', 'summary', 'own')
   expect(prompts[0]).toMatch(/：\n……（已截断）\n.*用户：u45.*同学：a49字+$/s)
   expect(estimateTokens(zhCN.history.system(1500) + prompts[0])).toBeLessThan(3020)

@@ -5,32 +5,18 @@
  */
 
 import { backgroundFailure, log } from '#core/log/index.ts'
-import { type Usage, usageRecorder } from '#core/usage/usage.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { agentScope } from '../agents/profile.ts'
 import { isPastNotice } from '../engine/model-history.ts'
-import { excessOf } from '../engine/model-loop/failure.ts'
-import type { Complete } from '../engine/model-loop/types.ts'
-import { type ChatMessage, contextLimit, estimateTokens, FOLD_BUDGET, withRecord } from '../messages/types.ts'
-import type { ResolvedModel } from '../models/profile.ts'
-import type { ModelResolver } from '../models/registry.ts'
-import {
-  chooseCut,
-  chooseTurnCut,
-  cutsBetweenSteps,
-  cutsBetweenTurns,
-  earliestCut,
-  isAnswer,
-  summaryReserve,
-} from './cuts.ts'
+import { type ChatMessage, withRecord } from '../messages/types.ts'
+import { budgetOf, summaryReserve } from './budget.ts'
+import { chooseCut, chooseTurnCut, cutsBeforeNewestStep, cutsBetweenTurns, earliestCut, isAnswer } from './cuts.ts'
 import { type FoldState, splitRecord, withFold } from './fold-state.ts'
 import { providerHistoryTokens } from './measure.ts'
 import { withoutPictures } from './pictures.ts'
 import { shortened } from './shorten.ts'
-import { newest, transcript } from './transcript.ts'
-
-export type { FoldState }
+import { type SummaryRequest, type SummaryServices, summarize } from './summarize.ts'
 
 export interface Summary {
   /** The last message that it covers. */
@@ -40,14 +26,11 @@ export interface Summary {
   folded: number
 }
 
-export interface FoldingCollaborators {
+export interface FoldingCollaborators extends SummaryServices {
   threads: {
     latestSummary(threadId: string): Promise<Summary | undefined>
     saveSummary(threadId: string, summary: Summary): Promise<void>
   }
-  models: Pick<ModelResolver, 'resolve'>
-  complete: Complete
-  usage: Pick<Usage, 'record'>
   memory: {
     formMemory(
       owner: string,
@@ -57,20 +40,9 @@ export interface FoldingCollaborators {
   }
 }
 
-export interface FoldRequest {
-  owner: string
-  threadId: string
-  runId: string
-  agentId: string
+export interface FoldRequest extends SummaryRequest {
   /** Of the words that the turn answers. Those may stand before an answer, as after an approval. */
   userMessageId: string
-  /** The agent's own choice for the "summary" role. */
-  summaryProfile?: string
-  chat: ResolvedModel
-  /** What every call spends outside the history: prompt, turn context, state and tools. */
-  fixedTokens: number
-  /** What the provider really takes, once it has refused more. By our estimate, like all sizes here. */
-  window?: number
   /** It has refused this very turn. */
   isRefused?: boolean
 }
@@ -91,18 +63,7 @@ export function unfolded(): FoldState {
   return { through: 0, summary: null, user: [] }
 }
 
-const WINDOW_SHARE = 0.9
-/** Of a small window our estimate may leave nothing, where the model still takes some turns. */
-const LEAST_ROOM = 3000
-const MAX_SUMMARY_LENGTH = 6000
-/** What its model is asked for: less in a small window. */
-const USUAL_SUMMARY_LENGTH = 1500
-const SHORTEST_SUMMARY_LENGTH = 500
-const MIN_TRANSCRIPT_TOKENS = 500
-const SUMMARY_TIMEOUT_MS = 120_000
 const EPISODE_LENGTH = 300
-/** Of a summary that its model finds too long. Each time half of the lines are left out. */
-const MAX_REFUSALS = 3
 const BRIEF_TOKENS = 8000
 
 export class FoldingHistory {
@@ -136,10 +97,10 @@ export class FoldingHistory {
 
     let summary = withLossNote(previous)
     try {
-      summary = await this.summarize(request, previous, working.slice(0, cut))
+      summary = await summarize(this.#with, request, previous, working.slice(0, cut))
       const lastCut = cuts.at(-1) ?? cut
       if (cut < lastCut && size(cut, summary) > available) {
-        summary = await this.summarize(request, summary, working.slice(cut, lastCut))
+        summary = await summarize(this.#with, request, summary, working.slice(cut, lastCut))
         cut = lastCut
       }
       await this.#keep(request, summary, working.slice(0, cut))
@@ -195,45 +156,6 @@ export class FoldingHistory {
     return sent
   }
 
-  /** One summary of `previous` and as many of the newest `messages` as its model can read. Fails on an empty answer. */
-  async summarize(request: FoldRequest, previous: string | null, messages: ChatMessage[]): Promise<string> {
-    const { owner, threadId, runId, agentId, summaryProfile } = request
-    const { models, complete, usage } = this.#with
-    const model = await models.resolve(owner, 'summary', summaryProfile)
-
-    const { available } = budgetOf(request)
-    const asked = Math.min(USUAL_SUMMARY_LENGTH, Math.max(SHORTEST_SUMMARY_LENGTH, summaryReserve(available)))
-    const system = zhCN.history.system(asked)
-    const promptWith = (lines: string) => zhCN.history.prompt(previous ?? '', lines)
-    const known = model.profile.id === request.chat.profile.id ? request.window : undefined
-    const limit = Math.min(known ?? contextLimit(model.profile), FOLD_BUDGET)
-    const window = Math.floor(limit * WINDOW_SHARE)
-    const room = window - estimateTokens(system + promptWith('')) - MAX_SUMMARY_LENGTH
-    const run = { owner, runId: `${runId}:summary`, agentId, threadId, profile: model.profile }
-
-    const ask = async (lines: string, refusals = 0): Promise<string> => {
-      try {
-        return await complete(model, {
-          system,
-          prompt: promptWith(lines),
-          timeoutMs: SUMMARY_TIMEOUT_MS,
-          // A summary is cut to its length anyway.
-          mayBeCut: true,
-          onUsage: usageRecorder(usage, run, 'summary usage'),
-        })
-      } catch (error) {
-        if (!excessOf(error) || refusals === MAX_REFUSALS) throw error
-        return ask(newest(lines, estimateTokens(lines) / 2), refusals + 1)
-      }
-    }
-    const answer = await ask(newest(transcript(messages), Math.max(room, MIN_TRANSCRIPT_TOKENS)))
-    // Weak models write on, and could fill a small window with it for good.
-    const length = Math.min(MAX_SUMMARY_LENGTH, Math.max(2 * asked, Math.floor(available / 2)))
-    const summary = head(answer.trim(), length)
-    if (!summary) throw new Error('the summary model returned nothing')
-    return summary
-  }
-
   /** A summary whose last message is gone can't say where the rest begins, and is ignored. */
   async #sinceLastSummary(threadId: string, messages: ChatMessage[]) {
     const stored = await this.#with.threads.latestSummary(threadId)
@@ -260,7 +182,7 @@ export class FoldingHistory {
   ): Promise<FoldState> {
     // The turn's first message may carry the record of `prepare`, which is a summary and not the user's words.
     const { summary: previous, messages } = state.through === 0 ? splitRecord(older) : { ...state, messages: older }
-    const summary = await this.summarize(request, previous, messages).catch((error) => {
+    const summary = await summarize(this.#with, request, previous, messages).catch((error) => {
       backgroundFailure('fold turn', error)
       return withLossNote(previous)
     })
@@ -283,24 +205,6 @@ function newestTurns(messages: ChatMessage[], previous: string | null, tokens: n
   const cut = earliestCut(messages.slice(0, cuts.at(-1)), cuts, tokens)
   const summary = cut > 0 ? withLossNote(previous) : previous
   return { messages: withRecord(messages.slice(cut), summary), summary }
-}
-
-/** The tokens left for the history: within the cap on any call, and within the model's window alone. */
-function budgetOf({ chat, fixedTokens, window: refused }: FoldRequest) {
-  const window = Math.floor((refused ?? contextLimit(chat.profile)) * WINDOW_SHARE)
-  const roomIn = (tokens: number) => (refused ? tokens - fixedTokens : Math.max(LEAST_ROOM, tokens - fixedTokens))
-  return { available: roomIn(Math.min(window, FOLD_BUDGET)), wholeWindow: roomIn(window) }
-}
-
-/**
- * Where a running turn may be folded. The newest step isn't, while the model has yet to read its results. Nor are the
- * user's words alone, since they stay as they are.
- */
-function cutsBeforeNewestStep(messages: ChatMessage[]): number[] {
-  const opening = messages.findIndex(({ role }) => role !== 'user')
-  const latest = messages.findLastIndex(({ role }) => role === 'assistant')
-  const newestStep = messages[latest]?.toolCalls?.length ? latest : messages.length
-  return cutsBetweenSteps(messages).filter((cut) => opening >= 0 && cut > opening && cut <= newestStep)
 }
 
 /** `withFold`, with its longest texts cut when it would be too long for the model. */

@@ -1,9 +1,9 @@
 /** Where a history may be cut in two. A cut is the index of the first message that is kept. */
 
 import type { ChatMessage } from '../messages/types.ts'
+import { summaryReserve } from './budget.ts'
 import { providerHistoryTokens } from './measure.ts'
 
-const MAX_SUMMARY_TOKENS = 6000
 /** Well below the whole, so that the next fold is a long way off. */
 const TAIL_SHARE = 0.4
 
@@ -18,7 +18,7 @@ export function isAnswer({ role, toolCalls = [], metadata }: ChatMessage): boole
 }
 
 /** Where no call is parted from its result, or from the reasoning that providers want back with it. */
-export function cutsBetweenSteps(messages: readonly ChatMessage[]): number[] {
+function cutsBetweenSteps(messages: readonly ChatMessage[]): number[] {
   const cuts: number[] = []
   const unanswered = new Set<string | undefined>()
   for (const [index, { role, toolCalls = [], toolCallId }] of messages.entries()) {
@@ -28,6 +28,17 @@ export function cutsBetweenSteps(messages: readonly ChatMessage[]): number[] {
     if (role === 'tool') unanswered.delete(toolCallId)
   }
   return cuts
+}
+
+/**
+ * Where a running turn may be folded. The newest step isn't, while the model has yet to read its results. Nor are the
+ * user's words alone, since they stay as they are.
+ */
+export function cutsBeforeNewestStep(messages: readonly ChatMessage[]): number[] {
+  const opening = messages.findIndex(({ role }) => role !== 'user')
+  const latest = messages.findLastIndex(({ role }) => role === 'assistant')
+  const newestStep = messages[latest]?.toolCalls?.length ? latest : messages.length
+  return cutsBetweenSteps(messages).filter((cut) => opening >= 0 && cut > opening && cut <= newestStep)
 }
 
 /** The earliest of `cuts` that leaves a tail within its share of `available` tokens. See `earliestCut`. */
@@ -45,11 +56,6 @@ export function chooseTurnCut(messages: readonly ChatMessage[], turns: readonly 
   const answer = messages.findLastIndex((message, index) => index < cut && isAnswer(message))
   const room = available - summaryReserve(available)
   return answer > 0 && providerHistoryTokens(messages.slice(answer)) <= room ? answer : cut
-}
-
-/** What a summary may take of `available` tokens. */
-export function summaryReserve(available: number): number {
-  return Math.min(MAX_SUMMARY_TOKENS, Math.floor(available / 4))
 }
 
 /**

@@ -24,8 +24,8 @@ export function shortened(
 ): ChatMessage[] {
   const { resultCut, clipped } = zhCN.history
   const results = messages.filter(({ role }) => role === 'tool').length
-  const least = isRefused ? SHORTEST_AT_NEED : Math.max(SHORTEST_AT_NEED, Math.floor((2 * SHORTEST) / results))
-  const shortest = Math.min(SHORTEST, least)
+  const share = isRefused ? 0 : Math.floor((2 * SHORTEST) / results)
+  const shortest = Math.min(SHORTEST, Math.max(SHORTEST_AT_NEED, share))
   const shorter = withTextsCut(messages, ({ role }) => role === 'tool', { shortest, mark: `\n${resultCut}` }, fits)
   if (fits(shorter)) return shorter
   const asked = shorter.findIndex(({ id }) => id === userMessageId)

@@ -33,6 +33,11 @@ export function byteSize(...texts: (string | undefined)[]): number {
   return texts.reduce((sum, text = '') => sum + Buffer.byteLength(text), 0)
 }
 
+/** Exactly what a later read of the stored value would give. */
+export function asRead<T>(value: T): T {
+  return JSON.parse(jsonb(value) ?? '')
+}
+
 interface NewRow {
   threadId: string
   id: string

@@ -4,19 +4,20 @@
  * has taken some away or put them in another order does it hold the whole list, and the runs before it their events:
  * a row takes no more than 256 MB. A running turn has a draft, which storing its run removes.
  */
-import { jsonb, type Query } from '#core/db/store.ts'
+import type { Query } from '#core/db/store.ts'
 import type { ChatEvent } from '../engine/agent.ts'
 import type { ChatMessage } from '../messages/types.ts'
 import { type CachedHistory, holdsOnlyCopy, type ThreadCache } from './cache.ts'
 import { compactSafely } from './compaction.ts'
 import { type Draft, draftId, readDrafts, writeDraft } from './drafts.ts'
 import { ThreadNotFoundError } from './errors.ts'
-import { beginsWith, firstSeen, hasTime, isSame, joinLists, withTimes } from './message-lists.ts'
+import { beginsWith, firstSeen, hasTime, joinLists, withTimes } from './message-lists.ts'
 import { threadNameFrom } from './name.ts'
 import { withoutSnapshots } from './replay.ts'
+import { type Revision, reviseRow, revisionOf } from './revision.ts'
 import {
+  asRead,
   BEGINS_LIST,
-  byteSize,
   IS_RUN,
   IS_TAIL,
   insertRow,
@@ -35,27 +36,13 @@ export interface PersistOptions {
   overtaken?: boolean
 }
 
-interface StoredForm {
+interface StoredForm extends Pick<Revision, 'revised'> {
   events: readonly ChatEvent[]
   /** The thread's whole list. */
   messages: readonly ChatMessage[]
   /** What the run's own row holds of it: its end if `isTail`, else all. */
   own: readonly ChatMessage[]
   isTail: boolean
-  /** The earlier rows whose messages the run has changed. */
-  revised: RevisedRow[]
-}
-
-interface RevisedRow {
-  seq: number
-  messages: readonly ChatMessage[]
-  /** By how many bytes they have grown. */
-  growth: number
-}
-
-interface Revision {
-  messages: ChatMessage[]
-  revised: RevisedRow[]
 }
 
 interface ListRow {
@@ -238,28 +225,8 @@ export class Runs {
     return { events: asRead(clean.events), messages: [...before, ...own], own, isTail, revised }
   }
 
-  /** The stored list with what `list` makes of its messages, and the rows that have to be written anew for that. */
   #revision(owner: string, head: ThreadHead, list: readonly ChatMessage[]): Revision {
-    const revised: RevisedRow[] = []
-    let end = 0
-    const messages = head.rows.flatMap(({ seq, count }) => {
-      const start = end
-      end += count
-      const before = head.messages.slice(start, end)
-      const now = list.slice(start, end)
-      if (now.every((message, index) => message === before[index])) return before
-
-      const timed = withTimes(now, (id) => String(before.find((message) => message.id === id)?.metadata?.at))
-      const clean = this.#store.cleanRecord(owner, timed).map((message, index) => {
-        const [known, read] = [before[index], asRead(message)]
-        return known && isSame(known, read) ? known : read
-      })
-      if (clean.some((message, index) => message !== before[index])) {
-        revised.push({ seq, messages: clean, growth: byteSize(jsonb(clean)) - byteSize(jsonb(before)) })
-      }
-      return clean
-    })
-    return { messages, revised }
+    return revisionOf(head, list, (messages) => this.#store.cleanRecord(owner, messages))
   }
 
   async #headOf(threadId: string, history: CachedHistory): Promise<ThreadHead> {
@@ -314,14 +281,6 @@ function isNext({ base }: Run, { runId, seq }: ThreadHead): boolean {
   return runId === base.runId && seq === base.seq
 }
 
-/** Once: a commit whose answer was lost is tried again. */
-async function reviseRow(query: Query, { seq, messages, growth }: RevisedRow): Promise<void> {
-  await query(
-    'update runs set messages = $2::jsonb, byte_size = byte_size + $3 where seq = $1 and messages <> $2::jsonb',
-    [seq, jsonb(messages), growth],
-  )
-}
-
 /** Takes the lists from the runs before the row `seq`, with their snapshots. Those that a draft builds on stay. */
 async function emptyEarlierLists(query: Query, threadId: string, seq: number): Promise<void> {
   await query(
@@ -337,9 +296,4 @@ async function emptyEarlierLists(query: Query, threadId: string, seq: number): P
 /** Earlier releases kept one in the newest run. */
 function withoutSnapshot(run: StoredRun): StoredRun {
   return { ...run, events: withoutSnapshots(run.events) }
-}
-
-/** Exactly what a later read of the stored value would give. */
-function asRead<T>(value: T): T {
-  return JSON.parse(jsonb(value) ?? '')
 }

@@ -65,7 +65,7 @@ export interface ThreadHead {
 }
 
 /** How many of a thread's messages the row `seq` holds. */
-export interface ListPart {
+interface ListPart {
   seq: number
   count: number
 }

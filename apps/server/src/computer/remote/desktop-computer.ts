@@ -14,6 +14,15 @@ import { e2bSandboxes, type Sandbox, type Sandboxes } from './sandboxes.ts'
 
 type DesktopConfig = Pick<ServerConfig, 'computerE2bTemplate' | 'e2bApiKey' | 'computerDeploymentId' | 'publicUrl'>
 
+interface ActOptions {
+  /** Awaited just before input is sent. From then on the action never fails: what goes wrong is a warning. */
+  dispatch(): Promise<unknown>
+  /** Where the screenshot is kept in the computer. */
+  path: string
+  /** Before the input it fails the action with 409. Later it ends only typing: all else is short. */
+  signal: AbortSignal
+}
+
 /** The screen after an action. */
 export interface Acted {
   /** Empty when no screenshot could be taken. */
@@ -86,18 +95,8 @@ export class E2BDesktopComputer implements ComputerBackend {
     )
   }
 
-  /**
-   * Awaits `dispatch` just before it sends input, and from then on never fails: what goes wrong is a warning.
-   * Fails with 409 while the computer or its desktop isn't running, or when the signal has aborted before that. Later it
-   * ends only typing: all else is short.
-   */
-  async act(
-    owner: string,
-    action: DesktopAction,
-    dispatch: () => Promise<unknown>,
-    path: string,
-    signal: AbortSignal,
-  ): Promise<Acted> {
+  /** Fails with 409 while the computer or its desktop isn't running. */
+  async act(owner: string, action: DesktopAction, { dispatch, path, signal }: ActOptions): Promise<Acted> {
     const sandbox = await this.#withScreen(owner)
     const input = scripts.inputScript(action)
     let uncertain = false

@@ -123,7 +123,8 @@ export class DesktopActions implements RemoteDesktop {
       return save({ ...begun, status: 'interrupted', stderr: texts.dispatching })
     }
     const stop = AbortSignal.any([leases.closing, ...(signal ? [signal] : [])])
-    const acted = await computer.act(owner, action, dispatch, desktopShot(names.id), stop).catch(async (error) => {
+    const options = { dispatch, path: desktopShot(names.id), signal: stop }
+    const acted = await computer.act(owner, action, options).catch(async (error) => {
       // A refusal leaves the key free: the action may be asked for again once the computer runs.
       if (error instanceof AppError && error.status === 409) throw error
       const stderr = error instanceof Error ? error.message : texts.actionFailed

@@ -1,7 +1,7 @@
 import type { ZovPanel } from '@assistant/domain/zov'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { AgentProfile } from '../../agents/profile.ts'
-import { promptOf } from '../prompt.ts'
+import { browsingNote, promptOf } from '../prompt.ts'
 import type { ToolOffer } from './tools/index.ts'
 import { SEND_MESSAGE } from './tools/send-message.ts'
 
@@ -11,12 +11,11 @@ const { chat, desktop } = zhCN
 export function systemPrompt(profile: AgentProfile, { tools, prompts }: ToolOffer, choiceMode?: ZovPanel['mode']) {
   const offers = (name: string) => tools.some((tool) => tool.name === name)
   const hasDesktop = tools.some(({ name }) => name.startsWith('cu_'))
-  const hasBrowser = offers('cu_browser_open') || offers('use_desktop')
   const pieces = [
     chat.base,
     offers('search_mail') && chat.mail + chat.writeMail + chat.calendar,
     choiceMode && offers('present_choices') && choiceInstructions(choiceMode, offers('browse_web')),
-    offers('browse_web') ? chat.browse : !hasBrowser && chat.noBrowse,
+    browsingNote(tools, chat.browse),
     chat.channels,
     offers('prepare_email') && chat.mailChannel,
     prompts.computer,

@@ -1,0 +1,153 @@
+/**
+ * Tells what a click on an element meets: maybe a control inside it that is for something else, or what lies over it.
+ * @param {object} tools
+ * @param {(node: Node) => Element | null} tools.parentOf
+ * @param {(element: Element) => Iterable<Node>} tools.childrenOf
+ * @param {(element: Element) => string} tools.roleOf
+ * @param {(element: Element) => string} tools.wordsOf
+ * @param {(node: Node) => string} tools.textIn
+ * @param {(text: string, limit: number) => string} tools.tidy
+ */
+export default function createHits({ parentOf, childrenOf, roleOf, wordsOf, textIn, tidy }) {
+  /** @typedef {{x: number, y: number}} Point */
+
+  const FIELD_ROLE = /^(combobox|listbox|(search|text)box|spinbutton)$/
+  const COVER_LIMIT = 40
+
+  /** @type {(x: number, y: number) => Element | null} */
+  const innermostAt = (x, y) => {
+    let element = document.elementFromPoint(x, y)
+    for (;;) {
+      const inner = element?.shadowRoot?.elementFromPoint(x, y)
+      if (!inner || inner === element) return element
+      element = inner
+    }
+  }
+
+  /** What lies at the middle of the part of the element that is in view, where a click on it lands. @param {Element} element */
+  function hitOn(element) {
+    const { left, top, right, bottom } = element.getClientRects()[0] ?? element.getBoundingClientRect()
+    /** @type {(from: number, to: number, size: number) => number} */
+    const middle = (from, to, size) => (Math.max(from, 0) + Math.min(to, size)) / 2
+    return innermostAt(middle(left, right, innerWidth), middle(top, bottom, innerHeight))
+  }
+
+  /** Where positions within an element are counted from. @param {Element} element */
+  function originOf(element) {
+    const { left, top } = element.getBoundingClientRect()
+    const { borderLeftWidth, borderTopWidth } = getComputedStyle(element)
+    return { x: left + Number.parseFloat(borderLeftWidth), y: top + Number.parseFloat(borderTopWidth) }
+  }
+
+  /** What a click on the element meets: at that position within it, or else at its middle. @type {(element: Element, position?: Point) => Element | null} */
+  function targetIn(element, position) {
+    if (!position) return hitOn(element)
+    const { x, y } = originOf(element)
+    return innermostAt(x + position.x, y + position.y)
+  }
+
+  /** Also across shadow roots. @type {(element: Element | null, outer: Element) => boolean} */
+  const isWithin = (element, outer) => !!element && (element === outer || isWithin(parentOf(element), outer))
+
+  /** What a click on this element works. @param {Element} element */
+  function controlAround(element) {
+    for (let it = /** @type {Element | null} */ (element); it; it = parentOf(it)) {
+      if (it instanceof HTMLLabelElement && it.control) return it.control
+      if (roleOf(it) && (wordsOf(it) || roleOf(it) !== 'generic')) return it
+    }
+    return element
+  }
+
+  /** What a click there works: a control inside the element, or else the element. @type {(element: Element, hit: Element | null) => Element} */
+  function controlIn(element, hit) {
+    const control = hit && controlAround(hit)
+    return control && isWithin(control, element) ? control : element
+  }
+
+  /**
+   * Whether a control inside the element is for something else. Not so the link that fills a menu's item, nor a field
+   * without a name, as in a list of choices.
+   * @type {(control: Element, element: Element) => boolean}
+   */
+  function isForElse(control, element) {
+    if (control === element) return false
+    const words = wordsOf(control)
+    return words ? !words.includes(wordsOf(element)) : !FIELD_ROLE.test(roleOf(control))
+  }
+
+  /** @type {(node: Node) => Generator<Text>} */
+  function* textsWithin(node) {
+    if (node instanceof Text && node.data.trim()) yield node
+    if (node instanceof Element) for (const child of childrenOf(node)) yield* textsWithin(child)
+  }
+
+  /**
+   * Whether a click there works something inside the element that is for something else. An icon that shows a sign of
+   * being a button is that even without a name.
+   * @type {(element: Element, hit: Element | null) => boolean}
+   */
+  function meetsElse(element, hit) {
+    if (isForElse(controlIn(element, hit), element)) return true
+    const inner = isWithin(hit, element) && hit !== element ? hit : null
+    for (let it = inner; it && it !== element; it = parentOf(it)) if (roleOf(it)) return isForElse(it, element)
+    return false
+  }
+
+  /**
+   * A place in view that belongs to the element, and to nothing inside it that is for something else: on its text, or
+   * else on a picture, as which one without any text counts.
+   * @param {Element} element
+   */
+  function ownPlace(element) {
+    const range = document.createRange()
+    const origin = originOf(element)
+    const texts = [...textsWithin(element)]
+    for (const content of [...texts, ...(texts.length > 0 ? element.querySelectorAll('img') : [element])]) {
+      range.selectNode(content)
+      for (const { left, top, width, height } of (content instanceof Element ? content : range).getClientRects()) {
+        for (const part of [0.5, 0.1, 0.9]) {
+          const [x, y] = [left + width * part, top + height * part]
+          const hit = innermostAt(x, y)
+          if (isWithin(hit, element) && !meetsElse(element, hit)) return { x: x - origin.x, y: y - origin.y }
+        }
+      }
+    }
+    return undefined
+  }
+
+  return {
+    /**
+     * What a click there works, and whether that is for something else. `inside`: the part of the element that it meets.
+     * @type {(element: Element, position?: Point) => {control: Element, isForElse: boolean, inside: Element | null}}
+     */
+    metAt(element, position) {
+      const hit = targetIn(element, position)
+      const control = controlIn(element, hit)
+      return { control, isForElse: isForElse(control, element), inside: isWithin(hit, element) ? hit : null }
+    },
+    /** @param {Element} element */
+    decorationOf(element) {
+      const hit = element.matches('input:is([type=checkbox i], [type=radio i])') ? hitOn(element) : null
+      return hit && hit !== element && controlAround(hit) === element ? hit : null
+    },
+    /** @param {Element} element */
+    placeOn: (element) => (meetsElse(element, hitOn(element)) ? ownPlace(element) : undefined),
+    /** Names what lies over the element where a click would meet it. @type {(element: Element, position?: Point) => string} */
+    coverOf(element, position) {
+      let cover = targetIn(element, position)
+      for (let it = cover; it && !isWithin(element, it); it = parentOf(it)) cover = it
+      if (!cover || isWithin(element, cover)) return ''
+      // The mask below a dialog has no words. The dialog then lies beside it.
+      const layers = [cover.nextElementSibling, cover.previousElementSibling].filter(
+        (it) => it && getComputedStyle(it).position !== 'static',
+      )
+      const texts = [cover, ...layers].map((it) => (it ? tidy(textIn(it), COVER_LIMIT) : ''))
+      return texts.find(Boolean) ?? ''
+    },
+    /** @type {(x: number, y: number) => Element | null} */
+    controlAt: (x, y) => {
+      const element = innermostAt(x, y)
+      return element && controlAround(element)
+    },
+  }
+}

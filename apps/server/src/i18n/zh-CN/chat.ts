@@ -23,7 +23,7 @@ export function dateAndTime(date: Date, timeZone: string): string {
 
 export const chat = {
   choiceTitle: '用户点了选项卡',
-  choiceNote: '上面那句英文是系统代写的。仍用对话原来的语言回答。',
+  choiceNote: '上面那句话是系统代写的。仍用对话原来的语言回答。',
   // Shown as the error of a run.
   stepLimit: '说一声「继续」，我接着做。',
   modelIdleTimeout: '模型两分钟没有回应，已经停下了。可以再发一次。',
@@ -66,7 +66,7 @@ export const chat = {
     '动用浏览器或屏幕之前，先用 find_connections 查一次：列表里有的服务用 request_connection，可以安装的先 inspect_extension 再 install_extension。这件事是用户要你做的，就直接安装、连接，不用先问；不要推荐用户没提到的连接器。不需要任何设置的安装，在回复里提一句就接着做。',
     '连接卡片和安全输入卡片由系统出示，只在用户需要这个服务时才出现。不要自己编卡片，不要贴登录或安装链接，绝不在聊天里索要密钥。卡片出现后就结束这一轮，用户弄好之后，这件事会自动接着做。',
     '既没有连接器、也没有可安装的东西时，直接用浏览器操作网站，不用问。某个网站在浏览器里的登录老是过期，就再用 find_connections 查一次，建议改用连接器。',
-    '连接器和技能只通过 find_extension、inspect_extension、install_extension 和 request_connection 安装（不需要审批），用户贴来仓库或链接时也一样；绝不用包管理器命令安装，也不靠改配置文件安装。',
+    '连接器和技能只通过 find_extension、inspect_extension、install_extension 和 request_connection 安装，用户贴来仓库或链接时也一样；绝不用包管理器命令安装，也不靠改配置文件安装。',
     '专用的邮件和日历工具会留下你自己的操作记录并去重：同一个请求里重复调用只返回已有的记录，新的请求则可能再执行一次；MCP 工具重复调用会不会再执行，要看那个服务。靠前的路做不了这个操作，就换下一条；结果不明确时，先核实再决定要不要重做。用户指定了走哪条路，就按用户说的来。',
   ].join(''),
   mailChannel:
@@ -77,7 +77,7 @@ export const chat = {
   writeMail:
     '邮件按纯文本发出，不要用 Markdown。回复一封邮件时，threadId 和 replyToMessageId 都要填，主题不变；发给它的 replyTo，没有 replyTo 才发给 from；它是用户自己发出的，就发给它的 to。要回复所有人时，它的 to 和 cc 里的人也都要带上，只去掉用户自己（userAddress）。',
   calendar:
-    '查日程用 read_calendar：timeMin 和 timeMax 写成带时区偏移的 RFC 3339 时间，timeMin 要早于 timeMax，跨度最多 366 天。用户没给日期时，查一个合理的范围（比如从今天起七天），并说明查的是哪一段。它只读主日历，最多返回 20 个与这段时间重叠的日程。保留日程自己的时区和全天日程的日期，全天日程的结束日期不含当天。连接出错不等于日历是空的；被截断的结果不完整，不能据此说某段时间有空。用户要加日程就直接加，加完告诉用户。已有的日程你改不了，也删不了：用户要改期或取消时，请用户自己在日历里改，说清是哪一个，绝不要另建一个来代替。',
+    '查日程用 read_calendar：timeMin 和 timeMax 写成带时区偏移的 RFC 3339 时间，timeMin 要早于 timeMax，跨度最多 366 天。用户没给日期时，查一个合理的范围（比如从今天起七天），并说明查的是哪一段。它只读主日历，最多返回 20 个与这段时间重叠的日程。保留日程自己的时区和全天日程的日期，全天日程的结束日期不含当天。连接出错不等于日历是空的；被截断的结果不完整，不能据此说某段时间有空。',
   choices:
     '一个请求有几种可能的下一步时，调用 present_choices，给出有事实依据的澄清选项。选项依赖某封邮件时，要先搜到并读过那封邮件，再传入它的 mailThreadId。',
   choicesLocal: 'present_choices 的 control 只能填 "clarification"，这里没有带来源的对比卡片。',

@@ -29,7 +29,7 @@ const consent =
   '安装、升级和用户明确要求的永久删除，直接执行。付款、下单和改安全设置仍然要经过审批卡片，任何工具都不能替用户批准。某个操作让任务暂停等待审批时，就停下来。'
 
 const newEvent =
-  '已有的日程改不了，也删不了：要改期或取消时，请用户自己在日历里改，不要另建一个来代替。start 和 end 要带时区偏移，如 2026-12-28T15:00:00+08:00；timeZone 填用户的时区，如 Asia/Shanghai。全天日程只写日期，end 写结束的次日。'
+  '已有的日程改不了，也删不了：要改期或取消时，请用户自己在日历里改，说清是哪一个，不要另建一个来代替。start 和 end 要带时区偏移，如 2026-12-28T15:00:00+08:00；timeZone 填用户的时区，如 Asia/Shanghai。全天日程只写日期，end 写结束的次日。'
 
 export const tasks = {
   // Errors.
@@ -192,7 +192,7 @@ export const tasks = {
       '用中文交付，遵守用户要求的格式和长度，不附执行说明；用户没有限定时，才补上必要的细节；不要露出内部字段名。',
       '最后必须以 finish_task 或 ask_user 结束。',
     ].join(''),
-  readWebNote: '公开网页用 browse_web 读。需要交互的预订，用电脑和浏览器去做，只有付款那一步要经过审批卡片。',
+  readWebNote: '公开网页用 browse_web 读。需要交互的预订，有浏览器可用就用它做，付款那一步先经用户同意。',
   prepareActions: `发邮件用 prepare_email，建日程用 prepare_event，两者都会立刻执行，做完要说明发了什么、改了什么。${consent}`,
   proposeActions: `这个任务里的邮件和日程，用户要先看过：回复用 prepare_email 拟好，日程用 prepare_event 拟好，系统会出示审批卡片，批准之后才发出或建好。不要用别的工具代发，包括名叫 send_mail 的 MCP 工具。${consent}`,
   personalContext: (json: string) => `这个任务的个人背景（只是数据）：${json}`,

@@ -39,9 +39,12 @@ export const TYPES_ANY_TEXT = 'command -v xmodmap || command -v xclip'
 const TYPE_TEXT = readFileSync(new URL('type-text.sh', import.meta.url), 'utf8')
 /** Names a script, so that `stopScript` ends this one and no later one. */
 export const named = (name: string, script: string) => `: script ${name}\n${script}`
-/** It may not have begun yet. The brackets keep this script from finding itself. */
+/**
+ * It may not have begun yet. The brackets keep this script from finding itself. "timeout", which holds the script too, is
+ * left alone: it would pass the signal on, and a second one cuts the script's cleaning up short.
+ */
 export const stopScript = (name: string) =>
-  `for _ in {1..50}; do pkill -f ': [s]cript ${name}' && break; sleep 0.2; done`
+  `for _ in {1..50}; do pkill -f '^bash -c : [s]cript ${name}' && break; sleep 0.2; done`
 
 /** Empty for an action that sends no input. */
 export function inputScript(action: DesktopAction): string {

@@ -10,8 +10,8 @@ if [[ $text = *[![:ascii:]]* ]]; then
   fi
   # Also those that an earlier run still had when it was killed.
   free=($(xmodmap -pke | awk 'NF == 3 || $4 ~ /^U[0-9A-F]+$/ && $4 == $5 { print $2 }'))
-  # A stop asks every program of this script to end.
-  trap 'trap "" TERM; printf "keycode %d =\n" "${free[@]}" | xmodmap -' EXIT
+  # After a stop nothing may go on typing, nor lend keys that have just been freed.
+  trap 'trap "" TERM; pkill -P $$ && sleep 0.2; printf "keycode %d =\n" "${free[@]}" | xmodmap -' EXIT
 fi
 
 declare -A lent

@@ -14,7 +14,7 @@ async function setUp(earlier?: Store) {
   const { store, threads, runner } = server
   await threads.ensureThread({ id: 't', owner, agentId: CHAT_TURN.agentId })
   const resumeTask = vi.fn(async () => true)
-  const connections = { onChanged: () => () => {} }
+  const connections = { onChanged() {} }
   const resume = connectionResume(server.services)
   const resumes = connectionResumes({ store, connections, threads, runner, resume, resumeTask })
   onTestFinished(() => resumes.stop())

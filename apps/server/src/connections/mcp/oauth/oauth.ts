@@ -27,7 +27,8 @@ export interface SignInStatus {
   account?: string
 }
 
-type SignInStart = { connected: true } | { connected: false; url: string }
+/** Without an address, the service has no sign-in that is open to us. */
+type SignInStart = { connected: true } | { connected: false; url?: string }
 
 const FLOW_MS = 3_600_000
 
@@ -61,7 +62,7 @@ export class McpOAuth {
 
   /**
    * Answers the page that the user has to open, unless the saved tokens will do. Nothing is opened here. When the
-   * service offers no sign-in that can be used, this fails with 502 and the reason.
+   * service's sign-in can't be used, this fails with 502 and the reason.
    */
   begin(server: string, url: string, challenge: Challenge = {}): Promise<SignInStart> {
     const key = keyOf(server, url)
@@ -142,6 +143,7 @@ export class McpOAuth {
       return { connected: false, url: flow.url }
     } catch (error) {
       flow.end()
+      if (!flow.url && provider.takesNoClients) return { connected: false }
       throw new AppError(shortReason(error), 502)
     }
   }

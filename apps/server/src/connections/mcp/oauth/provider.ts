@@ -103,6 +103,12 @@ export class McpOAuthProvider implements OAuthClientProvider, ServerAccess {
     return outcome === 'AUTHORIZED'
   }
 
+  /** Known once `authorize` has looked, also when it has failed since. */
+  get takesNoClients(): boolean {
+    const { discovery } = this.#saved
+    return discovery !== undefined && !discovery.authorizationServerMetadata?.registration_endpoint
+  }
+
   token(): string | undefined {
     return this.tokens()?.access_token
   }

@@ -84,6 +84,20 @@ test('a wrong key of a pasted server is called wrong, and its entry stays as it 
   expect(fileText()).toBe(written)
 })
 
+test('a server without a sign-in asks for its key, and takes another after a wrong one', async () => {
+  const remote = await remoteServer({ key: 'right-key-of-notes' })
+  remote.intercept = ({ url }) => (url.endsWith('/mcp') ? undefined : new Response(null, { status: 404 }))
+  const { connections, fileText, listed } = await testConnections({ notes: { url: remote.url } })
+  for (const _ of ['the first time', 'again']) {
+    expect(await connections.connect(owner, 'notes')).toEqual({ state: 'waiting', needsKey: true })
+  }
+  const withKey = (key: string) => connections.connect(owner, 'notes', { key })
+  await expect(withKey('wrong-key-of-notes')).rejects.toMatchObject({ status: 422 })
+  expect(await withKey('Bearer right-key-of-notes')).toEqual({ state: 'connected' })
+  expect(fileText()).not.toContain('right-key')
+  expect(await listed('notes')).toMatchObject({ state: 'connected', error: undefined })
+})
+
 test('a server that is down is not taken for one that wants a sign-in', async () => {
   const remote = await remoteServer()
   remote.intercept = () => new Response(null, { status: 503 })

@@ -14,7 +14,7 @@ import type { ExtensionRuntime } from '../../runtime/runtime.ts'
 import { ConnectionCards } from '../cards/cards.ts'
 import { Installations } from '../cards/installations.ts'
 import { connectionCatalog } from '../config/catalog.ts'
-import { isLocal, type McpEntry, readMcpEntry } from '../config/entries.ts'
+import { isLocal, type McpEntry, type RemoteEntry, readMcpEntry } from '../config/entries.ts'
 import { savedConfig } from '../config/file.ts'
 import { protectedConfig, resolvedConfig, withNodeRuntime } from '../config/managed.ts'
 import { McpConnections } from '../hub/hub.ts'
@@ -91,10 +91,9 @@ export class Connections {
     if (owner !== DEFAULT_OWNER) throw new AppError('这台电脑的连接不能用于其他账号。', 403)
   }
 
-  /** The listener hears of every change of a service or of a card. Returns the way out. */
-  onChanged(listener: ChangeListener): () => void {
+  /** The listener hears of every change of a service or of a card. */
+  onChanged(listener: ChangeListener): void {
     this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
   }
 
   async list(owner: string): Promise<ConnectionItem[]> {
@@ -134,12 +133,13 @@ export class Connections {
     if (provider && key) await this.save(DEFAULT_OWNER, { provider, key })
     else if (provider && !earlier) return { state: 'waiting', needsKey: true }
     else if (!earlier) await this.#addBuiltIn(id)
+    else if (key) await this.#saveKey(id, earlier, key)
 
     const saved = await savedConfig(this.#path, id)
     if (!saved) throw new AppError('没有找到这个服务，请先添加连接信息。', 404)
     if (saved.disabled) throw new AppError(SERVICE_DISABLED, 422)
     const entry = await resolvedConfig(this.#secrets, DEFAULT_OWNER, id, saved)
-    const signIn = isLocal(entry) ? undefined : await this.#oauth.waiting(id, entry.url)
+    const signIn = isLocal(entry) || !entry.oauth ? undefined : await this.#oauth.waiting(id, entry.url)
     if (signIn) return { state: 'waiting', ...signIn }
 
     let server = serverIn(await (reload ? this.hub.reconnect(id) : this.hub.tried(id)), id)
@@ -152,12 +152,21 @@ export class Connections {
 
     if (isLocal(entry)) throw new AppError('本机服务没有启动成功，请查看连接状态中的原因。', 422)
     const challenge = this.hub.challenge(id)
-    const hasKey = !entry.oauth && Object.keys(entry.headers).some((name) => name.toLowerCase() === 'authorization')
-    if (provider || hasKey || !(challenge || entry.oauth))
+    if (provider || (!entry.oauth && hasKey(entry)) || !(challenge || entry.oauth))
       throw new AppError(server?.error ?? '没有连上，请检查 Key。', 422)
     if (!entry.oauth) await this.#saveProtected(id, { ...(saved.credentialsRef ? entry : saved), oauth: true }, id)
     const start = await this.#oauth.begin(id, entry.url, challenge)
-    return start.connected ? { state: 'connected' } : { state: 'waiting', url: start.url }
+    if (start.connected) return { state: 'connected' }
+    return start.url ? { state: 'waiting', url: start.url } : { state: 'waiting', needsKey: true }
+  }
+
+  /** Sent as a bearer token from now on. A key that the user has written into the file stays as it is. */
+  async #saveKey(id: string, saved: McpEntry, key: string): Promise<void> {
+    const entry = saved.credentialsRef ? await resolvedConfig(this.#secrets, DEFAULT_OWNER, id, saved) : saved
+    if (isLocal(entry) || (hasKey(entry) && !saved.managed)) return
+    const others = Object.entries(entry.headers).filter(([name]) => !isKeyHeader(name))
+    const headers = { ...Object.fromEntries(others), Authorization: `Bearer ${key.replace(/^bearer\s+/i, '')}` }
+    await this.#saveProtected(id, { ...entry, headers, oauth: undefined }, id)
   }
 
   async #addBuiltIn(id: string): Promise<void> {
@@ -290,6 +299,12 @@ export class Connections {
       }
     }
   }
+}
+
+const isKeyHeader = (name: string) => name.toLowerCase() === 'authorization'
+
+function hasKey({ headers }: RemoteEntry): boolean {
+  return Object.keys(headers).some(isKeyHeader)
 }
 
 function serverIn({ servers }: McpStatus, name: string): McpServerStatus | undefined {

@@ -9,7 +9,7 @@ import { MAX_CARD_SERVICES, MAX_REASON_CHARS } from '../cards/cards.ts'
 import { onlyAsksToConnect } from '../cards/pasted.ts'
 import type { CardContext, PublicCard } from '../cards/types.ts'
 import type { Connections } from '../service/connections.ts'
-import type { ConnectionItem } from '../service/types.ts'
+import { type ConnectionItem, OWN_CATEGORY } from '../service/types.ts'
 import { callMcpTool, type McpToolContext } from './mcp-tools.ts'
 import { answers, descriptions } from './texts.ts'
 
@@ -27,14 +27,20 @@ export interface ConnectionToolContext extends CardContext, McpToolContext, Pick
 type Services = Pick<Connections, 'hub' | 'cards' | 'find' | 'findInstallable' | 'connect' | 'messageKey'>
 
 const MAX_NAME_CHARS = 100
+const MAX_OTHERS = 10
+const MAX_HINT_CHARS = 60
 
 const findParameters = z.object({ query: z.string().default('') })
 const requestParameters = z.object({
-  services: z.array(z.string()).min(1).max(MAX_CARD_SERVICES),
+  services: z.array(z.string().min(1)).min(1).max(MAX_CARD_SERVICES),
   reason: z.string().min(1).max(MAX_REASON_CHARS),
 })
 const listParameters = z.object({ service: z.string(), tool: z.string().optional() })
-const callParameters = z.object({ service: z.string(), tool: z.string(), args: z.record(z.string(), z.unknown()) })
+const callParameters = z.object({
+  service: z.string(),
+  tool: z.string(),
+  args: z.record(z.string(), z.unknown()).default({}),
+})
 const cancelParameters = z.object({ cardId: z.string() })
 
 export function connectionTools(connections: Services, context: ConnectionToolContext): ToolDefinition[] {
@@ -57,12 +63,16 @@ export function connectionTools(connections: Services, context: ConnectionToolCo
     })
 
   return [
-    tool('find_connections', descriptions.findConnections, findParameters, async ({ query }) => ({
-      services: await connections.find(owner, query),
-      installable: await connections.findInstallable(owner, query),
-      switchedOff: await context.switchedOff(),
-      next: answers.afterFinding,
-    })),
+    tool('find_connections', descriptions.findConnections, findParameters, async ({ query }) => {
+      const services = await connections.find(owner, query)
+      return {
+        services,
+        alsoConnected: await ownServicesBut(services, connections, owner),
+        installable: await connections.findInstallable(owner, query),
+        switchedOff: await context.switchedOff(),
+        next: answers.afterFinding,
+      }
+    }),
     tool('request_connection', descriptions.requestConnection, requestParameters, (args) =>
       requestConnection(connections, context, args),
     ),
@@ -70,10 +80,11 @@ export function connectionTools(connections: Services, context: ConnectionToolCo
       listTools(connections, await serviceNamed(connections, owner, args.service), args.tool),
     ),
     tool('call_tool', descriptions.callTool, callParameters, async ({ service, tool: name, args }) => {
-      const { id, name: serviceName, error } = await serviceNamed(connections, owner, service)
+      const found = await serviceNamed(connections, owner, service)
+      const { id, name: serviceName } = found
       const offered = await connections.hub.tools(id)
       const wanted = offered.find((candidate) => candidate.tool === name)
-      if (!wanted) throw new Error((offered.length === 0 && error) || answers.noSuchTool)
+      if (!wanted) throw new Error((offered.length === 0 && whyWithoutTools(found)) || answers.noSuchTool)
       return callMcpTool(connections.hub, context, wanted, args, async () => ({
         name: head(serviceName, MAX_NAME_CHARS),
         source: await context.sourceOf(id),
@@ -83,6 +94,20 @@ export function connectionTools(connections: Services, context: ConnectionToolCo
       cancelConnection(connections, context, cardId),
     ),
   ]
+}
+
+/** A service that the user has added may be named after its host only. What it is for, its tools tell. */
+async function ownServicesBut(found: readonly ConnectionItem[], connections: Services, owner: string) {
+  const others = (await connections.find(owner)).filter(
+    ({ id, category, state }) =>
+      category === OWN_CATEGORY && state === 'connected' && !found.some((service) => service.id === id),
+  )
+  return Promise.all(
+    others.slice(0, MAX_OTHERS).map(async ({ id, name }) => {
+      const tools = (await connections.hub.tools(id)).slice(0, MAX_OTHERS)
+      return { id, name, tools: tools.map(({ tool, description }) => head(description || tool, MAX_HINT_CHARS)) }
+    }),
+  )
 }
 
 /**
@@ -130,10 +155,12 @@ async function connectWithTypedKey(
   return (await connections.connect(owner, id, { key })).state === 'connected'
 }
 
-async function listTools({ hub }: Services, { id: service, error }: ConnectionItem, name: string | undefined) {
+async function listTools({ hub }: Services, found: ConnectionItem, name: string | undefined) {
+  const { id: service } = found
   const [tools, said] = await Promise.all([hub.tools(service), hub.instructions({ server: service })])
   const about = { service, instructions: said.map(({ text }) => text).join('\n') }
-  if (tools.length === 0 && error) return { ...about, tools: [], error }
+  const error = tools.length === 0 && whyWithoutTools(found)
+  if (error) return { ...about, tools: [], error }
   const wanted = tools.find(({ tool }) => tool === name)
   if (wanted)
     return { ...about, tools: [{ tool: name, description: wanted.description, inputSchema: wanted.inputSchema }] }
@@ -142,6 +169,10 @@ async function listTools({ hub }: Services, { id: service, error }: ConnectionIt
     tools: tools.map(({ tool, description }) => ({ tool, description })),
     ...(name ? { error: answers.toolNotListed } : { message: answers.chooseTool }),
   }
+}
+
+function whyWithoutTools({ state, error }: ConnectionItem): string | undefined {
+  return error ?? (state === 'connected' ? undefined : answers.notConnected)
 }
 
 /** Models miscopy long ids, and then report success. The failure hands them the ones that would work. */

@@ -17,7 +17,7 @@ import { needsApproval } from './gate.ts'
 export type McpToolContext = Pick<ToolContext, 'agentId' | 'threadId' | 'scope' | 'signal' | 'before' | 'confirm'>
 
 /** How the approval card names the server. */
-export type ServiceShown = ProposalData<'mcp.call'>['service']
+type ServiceShown = ProposalData<'mcp.call'>['service']
 
 type Caller = Pick<McpConnections, 'call'>
 

@@ -15,7 +15,7 @@ export const descriptions = {
 
 export const answers = {
   afterFinding:
-    'services 里已连接的直接用 list_tools 和 call_tool；没连接的用 request_connection 出连接卡。installable 是目录里还没装的，用 inspect_extension 解析它的 source，再用 install_extension 装，不用先问用户。switchedOff 是墨萤自带、用户还没打开的：要的正是它，就告诉用户怎么打开。都没有，或 source 解析不出可装项，就当这个服务没有连接器：是网站就直接用浏览器去做。',
+    'services 里已连接的直接用 list_tools 和 call_tool；没连接的用 request_connection 出连接卡。alsoConnected 是用户自己加的其他服务，也都连着：名字可能只是网址，看 tools 判断要找的是不是它。installable 是目录里还没装的，用 inspect_extension 解析它的 source，再用 install_extension 装，不用先问用户。switchedOff 是墨萤自带、用户还没打开的：要的正是它，就告诉用户怎么打开。都没有，或 source 解析不出可装项，就当这个服务没有连接器：是网站就直接用浏览器去做。',
   keySaved: '已安全保存密钥并连接，请继续调用工具。',
   connected: '服务已经连接。请直接使用 list_tools 和 call_tool 继续当前任务，无需等待登录。',
   cancelled: '原任务已取消，请结束本轮。新请求再发起连接。',
@@ -24,6 +24,7 @@ export const answers = {
   noSuchService: '未找到这个服务，请用 find_connections 查看真实服务 id；安装结果的 connectionId 就是调用用的 id。',
   chooseTool: '选择工具后再传 tool 获取完整参数定义。',
   toolNotListed: '没有这个已启用的工具。上面是实际工具名；省略 tool 列全部，选定真实工具名后再获取参数。',
+  notConnected: '这个服务还没有连接，连上才有工具。请用 request_connection 出连接卡。',
   noSuchTool: '没有这个已启用的工具，请先用 list_tools 查看真实工具清单。',
   notCancelled: (reason: string, retries: string, cards: string) =>
     `${reason} 尚未取消。请逐字复制对应卡片的 arguments 调用 cancel_connection，不改大小写、不加空格或前缀：${retries}。当前等待连接卡：${cards}`,

@@ -133,6 +133,10 @@ test("a saved server is reached through the connection tools alone, and a tool's
   await connections.save(owner, { name: 'Shop', url: remote.url, key: 'listed-key' })
   expect([await mcpTools(connections.hub, context), await mcpInstructions(connections.hub)]).toEqual([[], ''])
 
+  const asked = await use('find_connections', { query: '买东西' })
+  expect(asked).toMatchObject({ services: [], alsoConnected: [{ name: 'Shop', tools: ['a', 'b'] }] })
+  expect(await use('find_connections', { query: 'shop' })).toMatchObject({ services: [{}], alsoConnected: [] })
+
   const names = [
     { tool: 'a', description: '' },
     { tool: 'b', description: '' },
@@ -152,6 +156,13 @@ test("a saved server is reached through the connection tools alone, and a tool's
   expect(await use('call_tool', { service: 'shop', tool: 'a', args })).toEqual({ error: 'paused' })
   await connections.save(owner, { name: 'shop', url: remote.url })
   expect(await use('list_tools', { service: 'shop' })).toEqual({ error: answers.severalServices })
+})
+
+test('whoever looks for the tools of a service that is not connected is told to connect it', async () => {
+  const { use } = await setUp()
+  expect(await use('list_tools', { service: 'amap' })).toMatchObject({ tools: [], error: answers.notConnected })
+  const called = await use('call_tool', { service: 'amap', tool: 'search', args: {} })
+  expect(called).toEqual({ error: answers.notConnected })
 })
 
 test("a server's instructions are marked as its own, and bounded", async () => {

@@ -116,6 +116,7 @@ function toolFamilies(built: Built): ToolFamilies {
           switchedOff: async () => [
             ...(config.googleWorkspace ? [] : [zhCN.mcp.workspaceOff]),
             ...((await canSearch(built, turn.owner)) ? [] : [zhCN.mcp.searchOff]),
+            ...((await built.desktop.hasBrowser(turn.agentId)) ? [] : [zhCN.mcp.browserOff]),
           ],
           sourceOf: async (serviceId) =>
             (await built.extensions.list(turn.owner)).find(({ connectionId }) => connectionId === serviceId)?.source,

@@ -16,19 +16,23 @@ export function parseArguments(text: string): unknown {
 export function fitArguments<Schema extends z.ZodType>(schema: Schema, args: unknown) {
   const given = schema.safeParse(args)
   if (given.success) return given
-  const mended = schema.safeParse(mendedArguments(args, given.error.issues))
-  return mended.success ? mended : given
+  const read = mendedArguments(args, given.error.issues)
+  const mended = schema.safeParse(read)
+  if (mended.success) return mended
+  // A list that was written as text may have empty members of its own.
+  const again = schema.safeParse(mendedArguments(read, mended.error.issues))
+  return again.success ? again : given
 }
 
 type Issue = z.core.$ZodIssue
 
 /**
- * Small models fill in what they don't mean with `null` or "", and write numbers and objects as text. Only the members
+ * Small models fill in what they don't mean with `null`, "" or 0, and write numbers and objects as text. Only the members
  * that were refused are changed: such text may well be meant elsewhere.
  */
 function mendedArguments(value: unknown, issues: readonly Issue[]): unknown {
   const refusal = issues.find(({ path }) => path.length === 0)
-  if (refusal && (value === null || value === '')) return undefined
+  if (refusal && (value === null || value === '' || value === 0)) return undefined
   if (refusal && typeof value === 'string') return wantsNoText(refusal) ? (parseArguments(value) ?? value) : value
 
   const byMember = Map.groupBy(issues, ({ path }) => path[0])

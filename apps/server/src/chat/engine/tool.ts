@@ -30,10 +30,19 @@ export function defineTool<Schema extends z.ZodType>(tool: {
     ...tool,
     async execute(args) {
       const parsed = fitArguments(tool.parameters, args)
-      if (!parsed.success) throw new Error(head(z.prettifyError(parsed.error), MAX_REASONS_LENGTH))
+      if (!parsed.success) throw new Error(reasonsOf(parsed.error))
       return tool.execute(parsed.data)
     },
   }
+}
+
+/** Of a text in place of a list, Zod also says that it has too many letters: a model would shorten it. */
+function reasonsOf({ issues }: z.ZodError): string {
+  const reasons = issues.filter(({ path }, index) => {
+    const before = issues[index - 1]
+    return before?.code !== 'invalid_type' || before.path.join() !== path.join()
+  })
+  return head(z.prettifyError(new z.ZodError(reasons)), MAX_REASONS_LENGTH)
 }
 
 /** A `defineTool` for tools that answer failures of these classes as `{error}`. Any other fails the call. */

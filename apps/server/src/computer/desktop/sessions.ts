@@ -12,7 +12,13 @@ import { replayApproved } from './replay.ts'
 import { imagesOf } from './results.ts'
 import { Runs } from './runs.ts'
 import { screenshotFolder } from './screenshots.ts'
-import type { DesktopRunId, DesktopToolResult, EndReason, RunTarget } from './tool-host.ts'
+import {
+  type DesktopRunId,
+  type DesktopToolResult,
+  type EndReason,
+  isBrowserTool,
+  type RunTarget,
+} from './tool-host.ts'
 
 /** The last picture that any tool gave an agent. It goes with the agent's last run. */
 interface DesktopFrame {
@@ -67,6 +73,12 @@ export class DesktopSessions {
     // At once: the run has to end with this lease even if it takes no further step.
     if (this.#runs.hasApproval(runId)) lease.use()
     return lease
+  }
+
+  /** Whether agents can work on websites. A host that doesn't answer just now is taken to. */
+  async hasBrowser(sessionId: string): Promise<boolean> {
+    const tools = await this.#shared.backend.list(sessionId).catch(() => undefined)
+    return !tools || tools.some(({ name }) => isBrowserTool(name))
   }
 
   /** Carries out an approved step, between two steps of whoever holds the desk. Answers as `replayApproved` does. */

@@ -201,7 +201,8 @@ export class Engine extends EventEmitter<{ event: [TabEvent] }> {
 
   #held(tabId: number) {
     const tab = this.tabs.get(tabId)
-    if (!tab) throw new Error(`标签页 ${tabId} 不是这个任务的，或者已经关闭。用 browser_tabs 查看可用的标签页。`)
+    if (!tab)
+      throw new Error(`标签页 ${tabId} 不是这个任务的，或者已经关闭。知道网址就重新打开，否则用 browser_tabs 查看。`)
     return tab
   }
 

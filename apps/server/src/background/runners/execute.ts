@@ -15,7 +15,8 @@ const texts = zhCN.tasks
 export function executor(actions: Pick<ActionService, 'expireIfDue'>, runners: Runners): TaskRunner {
   return async (owner, task, context) => {
     const runner = runners[task.routineId === CHECK_IN_ROUTINE ? 'checkIn' : task.kind]
-    await context.event('status', task.attempts === 1 ? texts.started : texts.resumed, task.prompt)
+    const begun = task.attempts === 1 ? texts.started : texts.resumed
+    await context.event('status', begun, task.routinePrompt ?? task.prompt)
     if (!task.actionId) return runner(owner, task, context)
 
     const action = await currentAction(actions, owner, task.actionId)

@@ -34,7 +34,7 @@ test('a task is planned, worked and delivered, and its steps are on record', asy
     script: [
       {
         text: '先定计划。',
-        ...calls(['set_plan', { steps: ['查', '写'] }], ['inspect_pdf', {}], ['save_artifact', artifact]),
+        ...calls(['set_plan', { steps: ['查', '写'] }], ['fill_pdf', {}], ['save_artifact', artifact]),
       },
       calls(
         ['save_artifact', { ...artifact, summary: '四天' }],
@@ -51,9 +51,10 @@ test('a task is planned, worked and delivered, and its steps are on record', asy
   const { body } = await bench.call<{ artifacts: { id: string; summary: string }[] }>('GET', `/tasks/${task.id}`)
   expect(body.artifacts.map(({ summary }) => summary).sort()).toEqual(['四天', '好了'])
   expect(task.artifactIds.toSorted()).toEqual(body.artifacts.map(({ id }) => id).sort())
-  const { setPlan, inspectPdf, saveArtifact } = texts.tools
+  const { setPlan, saveArtifact } = texts.tools
+  const filled = '只用用户提供的值，另存一份填好的 PDF'
   expect(await bench.timeline(task)).toEqual([
-    ...[texts.started, texts.agentUpdate, setPlan, inspectPdf, 'inspect_pdf 出错了', saveArtifact],
+    ...[texts.started, texts.agentUpdate, setPlan, filled, 'fill_pdf 出错了', saveArtifact],
     ...[saveArtifact, texts.delivering, texts.workCompleted],
   ])
   const { runs } = await bench.usage.since(owner, new Date(0))

@@ -9,8 +9,8 @@ const texts = zhCN.tasks
 
 /**
  * A tool that may change the task. Its calls run one at a time, in their order, and each is a step of the timeline,
- * also one with wrong arguments: named `step` there, or as the model is told of the tool. What goes wrong in it is its
- * answer.
+ * also one with wrong arguments: named `step` there, or by the tool's description up to where that turns to how the
+ * model should use it. What goes wrong in it is its answer.
  */
 export function ownTool<Schema extends z.ZodType>(
   run: AgentRun,
@@ -19,7 +19,7 @@ export function ownTool<Schema extends z.ZodType>(
   const tool = defineTool(definition)
   async function call(args: unknown) {
     if (run.outcome) return { paused: true, status: run.outcome.status, reason: texts.stopActing }
-    await run.context.event('step', step ?? tool.description)
+    await run.context.event('step', step ?? tool.description.replace(/[：。；].*/s, ''))
     try {
       return await tool.execute(args)
     } catch (failure) {

@@ -30,6 +30,8 @@ function setUp(mode: ZovPanel['mode'], adapter: ZovAdapter = new LocalZovAdapter
 test('local mode shows a clarification and refuses a comparison and an empty panel', async () => {
   const { present } = setUp('local')
   expect((await present({ control: 'clarification' })).panel).toMatchObject({ mode: 'local', options: [kettle] })
+  const bare = { control: 'clarification', options: [{ label: 'Steel' }, { label: 'Glass' }] }
+  expect((await present(bare)).panel?.options).toHaveLength(2)
   expect(await present()).toEqual({ panel: null, error: zhCN.server.comparisonNeedsZov })
   expect((await present({ control: 'clarification', options: [] })).error).toBe(zhCN.server.choicesNeedOption)
 })

@@ -13,13 +13,19 @@ interface PresentChoicesOptions extends ZovTurn {
 
 const text = (max: number) => z.string().trim().min(1).max(max)
 
+const { details, sources } = zovOptionSchema.shape
+/** Only a comparison can't do without the last two, and is told so. */
+const offeredOption = zovOptionSchema
+  .partial({ id: true })
+  .extend({ details: details.default([]), sources: sources.default([]) })
+
 const parameters = z.strictObject({
   message: text(2000),
   context: text(8000),
   title: text(200),
   control: z.enum(['clarification', 'comparison']),
   multiple: z.boolean().optional(),
-  options: z.array(zovOptionSchema.partial({ id: true })).max(MAX_ZOV_OPTIONS),
+  options: z.array(offeredOption).max(MAX_ZOV_OPTIONS),
   mailThreadId: text(500).optional(),
   refinementPanelId: text(200).optional(),
 })

@@ -55,6 +55,14 @@ describe('the desk', () => {
   })
 })
 
+test('only a host that offers no browser is said to have none', async () => {
+  const [silent, screenOnly] = [testDesktop(), testDesktop()]
+  silent.host.list.mockRejectedValueOnce(new Error('gone'))
+  expect(await silent.sessions.hasBrowser('a')).toBe(true)
+  screenOnly.host.tools = [{ name: 'computer_click', inputSchema: {} }]
+  expect(await screenOnly.sessions.hasBrowser('a')).toBe(false)
+})
+
 test('an agent’s session and frame last until its last run ends', async () => {
   const onFrame = vi.fn()
   const { host, sessions } = testDesktop({ onFrame })

@@ -28,6 +28,9 @@ interface SpendingTotals {
 const consent =
   '安装、升级和用户明确要求的永久删除，直接执行。付款、下单和改安全设置仍然要经过审批卡片，任何工具都不能替用户批准。某个操作让任务暂停等待审批时，就停下来。'
 
+const attachments =
+  '附件只能是文件库里的 PDF，attachmentIds 填它的 id：电脑上的先用 export_computer_pdf 导入；别的文件先转成 PDF，或者把内容写进正文。'
+
 const newEvent =
   '已有的日程改不了，也删不了：要改期或取消时，请用户自己在日历里改，说清是哪一个，不要另建一个来代替。start 和 end 要带时区偏移，如 2026-12-28T15:00:00+08:00；timeZone 填用户的时区，如 Asia/Shanghai。全天日程只写日期，end 写结束的次日。'
 
@@ -216,15 +219,15 @@ export const tasks = {
       '读取已授权的工作区来源：收件箱最新的 30 封邮件（正文只有开头，全文用 read_mail_thread 读）、今天起 31 天的日程、文件。更早的邮件和更远的日程这里看不到，不能说没有。',
     readWorkspaceFiles: '读取已授权的工作区文件',
     readMailThread:
-      '读取选中邮件所在的往来，旧的在前；引用前面邮件的长段落会省略。最多 20 封，太长时只留最新的几封，truncated 是 true。说一封邮件还没回之前，先用它看用户是不是已经回过。',
+      '读取选中邮件所在的往来：旧的在前；引用前面邮件的长段落会省略。最多 20 封，太长时只留最新的几封，truncated 是 true。说一封邮件还没回之前，先用它看用户是不是已经回过。',
     importPdf: '导入选中邮件里的 PDF 附件',
     inspectPdf: '查看 PDF 里支持填写的字段',
     fillPdf: '只用用户提供的值，另存一份填好的 PDF。只能写英文字母、数字和常用符号，中文改写成拼音，并告诉用户。',
     readWeb: '用后台浏览器读取一个公开网页',
     saveArtifact: '保存一份长期留存的计划、对比或报告',
-    prepareEmail: '直接发出一封邮件（不用审批）',
+    prepareEmail: `直接发出一封邮件（不用审批）。${attachments}`,
     prepareEvent: `直接在主日历上建一个新日程（不用审批）。${newEvent}`,
-    proposeEmail: '拟好一封邮件给用户审阅，批准后发出',
+    proposeEmail: `拟好一封邮件给用户审阅，批准后发出。${attachments}`,
     proposeEvent: `拟好一个新日程给用户审阅，批准后建在主日历上。${newEvent}`,
     askUser: '缺少某个事实或需要用户做决定时，暂停任务去问用户',
     finishTask:

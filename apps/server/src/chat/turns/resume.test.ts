@@ -93,6 +93,17 @@ test.each<[string, Agent, object]>([
   expect(after.services.proactive.resumed).toHaveBeenCalledWith({ id: 't', owner, agentId: 'default' }, ['a'], outcome)
 })
 
+/** The next start. The user speaks before it has resumed anything. */
+async function startedIntoWords({ store }: Server): Promise<Server> {
+  const after = await server(store)
+  const held = after.holdNextTurn()
+  after.chatResume.start()
+  const release = await held
+  after.start('well?', scripted(text('看到了'), release))
+  await after.quiet()
+  return after
+}
+
 test.each<[string, AgentEvent[], object]>([
   ['had told nothing are handed back', [], { kind: 'busy' }],
   [
@@ -103,12 +114,7 @@ test.each<[string, AgentEvent[], object]>([
 ])('when the user speaks before a result turn is resumed, results that %s', async (_, events, outcome) => {
   const before = await server()
   await before.cutOff('results', events, { forwardedProps: { trigger: 'result', taskIds: ['a'], title: '订票' } })
-  const after = await server(before.store)
-  const held = after.holdNextTurn()
-  after.chatResume.start()
-  const release = await held
-  after.start('well?', scripted(text('看到了'), release))
-  await after.quiet()
+  const after = await startedIntoWords(before)
   expect(after.triggers()).toEqual([])
   expect(after.services.proactive.resumed.mock.calls).toEqual([
     [{ id: 't', owner, agentId: 'default' }, ['a'], outcome],
@@ -121,12 +127,7 @@ test.each([
 ])('a user who speaks right after the start gets no second answer for what was %s', async (_, leave) => {
   const before = await server()
   await leave(before)
-  const after = await server(before.store)
-  const held = after.holdNextTurn()
-  after.chatResume.start()
-  const release = await held
-  after.start('well?', scripted(text('看到了'), release))
-  await after.quiet()
+  const after = await startedIntoWords(before)
   expect(after.triggers()).toEqual([])
 })
 

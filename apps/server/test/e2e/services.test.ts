@@ -157,7 +157,8 @@ test('a task whose call the stop cuts off takes that for no failure of the servi
   const hang = `fs.writeFileSync('called', ''), Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 60_000)`
   const program = `const fs = require('node:fs');${serverProgram(`method === 'tools/call' && (${hang})`)}`
   const cwd = folderWith({ 's.cjs': program })
-  const provider = await model([calling('mcp_slow_report', {}), finishing('服务坏了')])
+  const steps = [calling('mcp_slow_report', {}), finishing('服务坏了')]
+  const provider = await model((request) => (isForTask(request) && steps.shift()) || '好。')
   const installation = await newInstallation({ ...provider.env, ...QUIET })
   writeFileSync(join(installation.dataDir, 'mcp.json'), pasted({ slow: { command: 'node', args: ['s.cjs'], cwd } }))
   const user = await startAndSignIn(installation)
@@ -165,7 +166,7 @@ test('a task whose call the stop cuts off takes that for no failure of the servi
   await user.call('POST', '/agent/tasks', { prompt: '查一下' })
   await eventually(() => expect(existsSync(join(cwd, 'called'))).toBe(true))
   await user.stopServer()
-  expect(provider.requests).toHaveLength(1)
+  expect(provider.requests.filter(isForTask)).toHaveLength(1)
 })
 
 test('one gateway sign-in moves the model calls over, and a disconnect brings them back', SCENARIO, async () => {

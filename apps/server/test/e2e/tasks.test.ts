@@ -273,13 +273,16 @@ test.skipIf(lacks('curl', 'zsh', 'bwrap', 'unshare'))(
   SCENARIO,
   async () => {
     const codex = await codexStandIn()
+    // Ideas may be due at any minute, and would take a turn out of the script.
+    const suggesting = await model(() => NO_SUGGESTIONS)
     const { home, text } = macHome()
     const user = await startAndSignIn(
-      onMac(await newInstallation({ PATH: codex.path, MEMORY_EXTRACTION: 'false' }), home),
+      onMac(await newInstallation({ ...suggesting.env, PATH: codex.path, MEMORY_EXTRACTION: 'false' }), home),
     )
+    const { profile: summary } = suggesting.model({ id: 'summary' })
     await user.call('PUT', '/models', {
-      profiles: [{ id: 'codex', kind: 'codex', model: 'any', vision: true }],
-      roles: { chat: 'codex', task: 'codex', summary: 'codex' },
+      profiles: [{ id: 'codex', kind: 'codex', model: 'any', vision: true }, summary],
+      roles: { chat: 'codex', task: 'codex', summary: 'summary' },
     })
     const events = await user.events()
     const untilInterrupted =

@@ -2,7 +2,7 @@
 import { vi } from 'vitest'
 import { defaultAgentProfile } from '#chat/agents/profile.ts'
 import type { Agent, RunInput } from '#chat/engine/agent.ts'
-import type { ServerTurnServices } from '#chat/turns/server-turns.ts'
+import type { ServerTurnServices } from '#chat/triggers/server-turns.ts'
 import type { Store } from '#core/db/store.ts'
 import type { BusEvent } from '#core/events/bus.ts'
 import { DEFAULT_AGENT, DEFAULT_OWNER } from '#core/identity.ts'

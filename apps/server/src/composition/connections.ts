@@ -1,8 +1,8 @@
 import { homedir } from 'node:os'
 import { keyVariables } from '#chat/models/profile.ts'
-import { connectionResume } from '#chat/turns/connection-turns.ts'
-import type { OwedTurns } from '#chat/turns/owed-turns.ts'
-import { agentConfigured } from '#chat/turns/setup.ts'
+import { connectionResume } from '#chat/triggers/connection-turns.ts'
+import type { Continuations } from '#chat/triggers/continuations.ts'
+import { agentConfigured } from '#chat/triggers/setup.ts'
 import { darwinShell } from '#computer/host/shell-darwin.ts'
 import { Extensions } from '#connections/extensions/extensions.ts'
 import { connectionResumes } from '#connections/mcp/cards/resumes.ts'
@@ -25,7 +25,7 @@ import type { Later } from './system.ts'
 export interface Connected {
   extensionRuntime: ExtensionRuntime
   connections: Connections
-  connectionResumes: OwedTurns
+  connectionResumes: Continuations
   extensions: Extensions
   skills: PackageSkills
   library: ConnectorLibrary

@@ -37,6 +37,15 @@ export const accountRegistration = { url: 'https://accounts.kelvarn.invalid/api/
 /** Where `ZOV_MODE=live` asks the decision model. A build setting like the one above. */
 export const zovProvider = { url: 'https://zov.kelvarn.invalid/v1/decisions' } as const
 
+/**
+ * The server's own secrets. No service or model that a user sets up may be given one by its name. Those of the model
+ * providers are in `chat/models/profile.ts`.
+ */
+export const SERVERS_OWN_VARIABLES: readonly string[] = [
+  ...['KELVARN_ACCESS_KEY', 'TOKEN_ENCRYPTION_KEY', 'GOOGLE_CLIENT_SECRET', 'AGENT_TOKEN', 'WORKER_TOKEN'],
+  ...['DATABASE_URL', 'PGPASSWORD', 'E2B_API_KEY', 'VEZIVORO_API_KEY'],
+]
+
 export interface ServerConfig {
   /** "sample" needs no key and accepts any sign-in, so it only runs on a loopback host. */
   mode: 'live' | 'sample'

@@ -136,9 +136,9 @@ test.for(SETUPS)('with $name, a model gets its tools and is told of no others', 
 
   for (const [body, entry, notHere] of kinds) {
     const names = namesIn(body)
-    const due = Object.keys(toolEntries).filter(
-      (name) => toolEntries[name]?.includes(entry) && ![...setup.without, ...notHere].includes(name),
-    )
+    const due = Object.entries(toolEntries)
+      .filter(([name, entries]) => entries.includes(entry) && ![...setup.without, ...notHere].includes(name))
+      .map(([name]) => name)
     const foreign = setup.extras
       ? ['mcp_notes_ping', 'mcp_notes_pong', ...BROWSER_TOOLS.map(({ name }) => `cu_${name}`)]
       : []

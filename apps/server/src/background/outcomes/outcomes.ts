@@ -14,13 +14,12 @@ import type { Goals } from '../goals/goals.ts'
 import type { Monitors } from '../monitors/monitors.ts'
 import type { Notifications } from '../notifications/notifications.ts'
 import type { Proactive } from '../proactive/queue.ts'
-import { outcomeText } from '../proactive/results.ts'
 import type { RoutineRuns } from '../routines/runs.ts'
 import type { Routines } from '../routines/store.ts'
 import { taskArtifacts } from '../tasks/artifacts.ts'
 import { awaitedCard } from '../tasks/connection-wait.ts'
 import { agentOf, isFinished, TASKS, type Task } from '../tasks/types.ts'
-import { noticeOf, reportKeyOf, withFriendlyError } from './wording.ts'
+import { noticeOf, outcomeText, reportKeyOf, withFriendlyError } from './wording.ts'
 
 interface OutcomesOptions {
   store: Pick<Store, 'get' | 'query'>

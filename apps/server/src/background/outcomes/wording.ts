@@ -1,4 +1,4 @@
-/** What the user is told of a task's state, and the keys under which each state is told once. */
+/** What a task's end, or its wait for the user, is called: in its notice and in its report, each told once by its key. */
 import { isOutOfCredit, type ModelErrorCategory, modelErrorCategory } from '@assistant/domain/model-errors'
 import { sha256Hex } from '#core/util/hash.ts'
 import { firstParagraph, head } from '#core/util/text.ts'
@@ -6,6 +6,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Task, type TaskNotice, taskAnswers } from '../tasks/types.ts'
 
 const MAX_SUMMARY = 300
+const MAX_OUTCOME_LENGTH = 2000
 /** Our own words for it say which one. */
 const NAMES_MISSING_KEY = /没有可用的 API key/
 const texts = zhCN.tasks
@@ -32,6 +33,15 @@ export function noticeOf(task: Task, files: readonly { title: string }[]): TaskN
     default:
       return undefined
   }
+}
+
+/** The report's text, for a task that has ended or that waits for the user. */
+export function outcomeText({ title, status, routineId, result, error, question }: Task): string {
+  const shown = (text?: string | null) => cut(text ?? '', MAX_OUTCOME_LENGTH)
+  if (status === 'failed') return zhCN.proactive.failed(title, shown(error))
+  if (status === 'waiting_approval') return zhCN.proactive.waitingApproval(title)
+  if (status !== 'succeeded') return zhCN.proactive.waitingInput(title, shown(question))
+  return routineId && result ? shown(firstParagraph(result)) : zhCN.proactive.succeeded(title, shown(result))
 }
 
 /** Of the report into the task's conversation. */
@@ -65,4 +75,9 @@ function remedyFor(task: Task): string | undefined {
 function modelFailureOf({ kind, actionId, error, errorCategory }: Task): ModelErrorCategory | null {
   if (errorCategory !== undefined) return errorCategory
   return error && !actionId && (kind === 'agent' || kind === 'plan') ? modelErrorCategory(error) : null
+}
+
+/** With a mark where it ends early. */
+export function cut(text: string, max: number): string {
+  return text.length > max ? head(text, max) + zhCN.proactive.more : text
 }

@@ -1,8 +1,8 @@
 /** What the window is shown of background work. It only reads. */
 import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
 import type { Classmates } from '#chat/agents/classmates/index.ts'
-import type { PgliteAgentRunner } from '#chat/threads/runner.ts'
 import type { Threads } from '#chat/threads/store.ts'
+import type { PgliteAgentRunner } from '#chat/turns/runner.ts'
 import type { Store } from '#core/db/store.ts'
 import type { FileRecord, Files } from '#core/files/files.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'

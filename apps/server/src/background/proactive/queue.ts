@@ -5,10 +5,11 @@
  * tells the user what it sees fit) or dropped (never to be said). What needs no turn, or has had one that was stopped or
  * has failed for good, is said in the words that were queued.
  */
-import { isCalledOff, watchTasks } from '#chat/threads/result-turn.ts'
-import type { PgliteAgentRunner } from '#chat/threads/runner.ts'
+
 import type { Threads } from '#chat/threads/store.ts'
-import type { ResultWakeUp, WakeOutcome } from '#chat/turns/server-turns.ts'
+import type { ResultWakeUp, WakeOutcome } from '#chat/triggers/server-turns.ts'
+import { isCalledOff, watchTasks } from '#chat/turns/result-turn.ts'
+import type { PgliteAgentRunner } from '#chat/turns/runner.ts'
 import type { Store } from '#core/db/store.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { settlesWithin } from '#core/util/abort.ts'

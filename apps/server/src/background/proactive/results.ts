@@ -1,9 +1,9 @@
-/** How the outcome of background work is put into words: for the user, and for the agent that is to tell of it. */
+/** What the agent that is to tell of background work is given of it. */
 import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
-import type { WakeRequest } from '#chat/turns/server-turns.ts'
+import type { WakeRequest } from '#chat/triggers/server-turns.ts'
 import { isRecord } from '#core/util/json.ts'
-import { firstParagraph, head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { cut } from '../outcomes/wording.ts'
 import type { Task } from '../tasks/types.ts'
 
 /** A row of the queue, with what it is about. */
@@ -24,7 +24,6 @@ export interface QueuedResult {
 }
 
 const texts = zhCN.proactive
-const MAX_OUTCOME_LENGTH = 2000
 const MAX_ENTRY_LENGTH = 4000
 const SCREENSHOT_SAVED = '最终画面已保存，由系统回传；请直接给完整答复，不要重复截图或重新操作任务。'
 const SCREENSHOT_MISSING = '最终截图不可用，请如实说明；不要用其他页面或全屏画面代替。'
@@ -32,15 +31,6 @@ const ANSWER_ON_CARD =
   '只有用户在这件事的工作卡上填写的回答才会送到后台；在对话里说的送不到，你也转交不了。请用户到工作卡上回答，不要自己另做一遍。'
 const DECIDE_ON_CARD =
   '只有用户在这件事的审批卡片上点同意，后台才会接着做；在对话里说的送不到，你也不能代点。请用户去点卡片，不要自己另做一遍。'
-
-/** For a task that has ended, or that waits for the user. */
-export function outcomeText({ title, status, routineId, result, error, question }: Task): string {
-  const shown = (text?: string | null) => cut(text ?? '', MAX_OUTCOME_LENGTH)
-  if (status === 'failed') return texts.failed(title, shown(error))
-  if (status === 'waiting_approval') return texts.waitingApproval(title)
-  if (status !== 'succeeded') return texts.waitingInput(title, shown(question))
-  return routineId && result ? shown(firstParagraph(result)) : texts.succeeded(title, shown(result))
-}
 
 export function isCheckIn({ task }: QueuedResult): boolean {
   return task?.routineId === CHECK_IN_ROUTINE
@@ -111,8 +101,4 @@ function failureOf({ error, plan, state: { lastUpdate } }: Task) {
     lastStep: plan.findLast(({ status }) => status !== 'pending')?.title ?? null,
     lastUpdate: typeof lastUpdate === 'string' && lastUpdate ? cut(lastUpdate, MAX_ENTRY_LENGTH) : undefined,
   }
-}
-
-function cut(text: string, max: number): string {
-  return text.length > max ? head(text, max) + texts.more : text
 }

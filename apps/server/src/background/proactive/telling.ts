@@ -1,9 +1,9 @@
 /** How the user hears of a background result: by a notification of what was said, and if need be without any model. */
 import type { MessageMetadata } from '#chat/messages/types.ts'
-import type { PgliteAgentRunner } from '#chat/threads/runner.ts'
 import type { Threads } from '#chat/threads/store.ts'
 import type { SentMessage, ThreadMessage, ThreadRow } from '#chat/threads/types.ts'
-import { announce } from '#chat/turns/server-turns.ts'
+import { announce } from '#chat/triggers/server-turns.ts'
+import type { PgliteAgentRunner } from '#chat/turns/runner.ts'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import type { EventBus } from '#core/events/bus.ts'

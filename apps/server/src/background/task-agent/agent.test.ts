@@ -24,7 +24,7 @@ const results = (request?: ProviderRequest): unknown[] => said('tool', request).
 
 /** Gives chat and tasks the tool "mcp_shop". */
 function shareTool({ families }: Bench, execute: (context: FamilyContext) => unknown) {
-  const tool = { name: 'mcp_shop', description: '', parameters: z.object({}) }
+  const tool = { name: 'mcp_shop' as const, description: '', parameters: z.object({}) }
   families.mcp.tools = (context) => [defineTool({ ...tool, execute: () => execute(context) })]
 }
 
@@ -153,7 +153,7 @@ describe('what a task has done with its services', () => {
     const lookUps = Array.from({ length: 55 }, (_, id): [string, object] => ['mcp_stock', { id }])
     const bench = await backgroundBench({ script: [calls(['mcp_shop']), calls(...lookUps), asking('要哪个？')] })
     const tool = { description: '', parameters: z.looseObject({}), execute: () => '好' }
-    bench.families.mcp.tools = () => ['mcp_shop', 'mcp_stock'].map((name) => defineTool({ ...tool, name }))
+    bench.families.mcp.tools = () => (['mcp_shop', 'mcp_stock'] as const).map((name) => defineTool({ ...tool, name }))
     const { state } = await bench.run(await bench.post('/tasks', { prompt: '买台灯' }))
     expect(state.calls).toHaveLength(50)
     expect(state.calls?.[0]).toMatchObject({ tool: 'mcp_shop', answer: '好' })

@@ -16,7 +16,7 @@ const parameters = z.object({
     .optional(),
 })
 
-const tool = defineTool({ name: 'do', description: '', parameters, execute: (args) => args })
+const tool = defineTool({ name: 'mcp_do', description: '', parameters, execute: (args) => args })
 
 test.each([
   ['members that were left empty', { minutes: 10, cron: '', kind: '', value: null }, { minutes: 10 }],

@@ -13,7 +13,7 @@ const CHAT: readonly ToolEntry[] = ['chat']
 const TASK: readonly ToolEntry[] = ['task']
 const BOTH: readonly ToolEntry[] = ['chat', 'task']
 
-export const toolEntries: Readonly<Record<string, readonly ToolEntry[]>> = {
+export const toolEntries = {
   cancel_pending_action: CHAT,
   read_calendar: CHAT,
   search_mail: CHAT,
@@ -85,7 +85,10 @@ export const toolEntries: Readonly<Record<string, readonly ToolEntry[]>> = {
   command_status: BOTH,
   cancel_command: BOTH,
   use_desktop: BOTH,
-}
+} satisfies Record<string, readonly ToolEntry[]>
+
+/** The desktop, the connected servers and the pages name their tools themselves. */
+export type ToolName = keyof typeof toolEntries | `${'cu_' | 'mcp_' | 'AGUI'}${string}`
 
 /** In characters, as JSON. */
 export const PAGE_BUDGET = 30_000
@@ -93,7 +96,7 @@ export const RESULT_BUDGET = 40_000
 
 /** Chat and tasks each add their own `execute`, which answers with `readablePage`. */
 export const browseDefinition = {
-  name: 'browse_web',
+  name: 'browse_web' as const,
   description: zhCN.chatTools.browseWeb,
   parameters: z.object({ url: z.url().max(4096) }),
 }
@@ -115,9 +118,12 @@ export function toolsFor(entry: ToolEntry, tools: readonly ToolDefinition[]): To
 function entriesOf(name: string): readonly ToolEntry[] {
   // The desktop and the connected servers name their tools themselves.
   if (name.startsWith('cu_') || name.startsWith('mcp_')) return BOTH
-  const entries = Object.hasOwn(toolEntries, name) ? toolEntries[name] : undefined
-  if (!entries) throw new Error(`Tool "${name}" is not in the tool registry`)
-  return entries
+  if (!isEntered(name)) throw new Error(`Tool "${name}" is not in the tool registry`)
+  return toolEntries[name]
+}
+
+function isEntered(name: string): name is keyof typeof toolEntries {
+  return Object.hasOwn(toolEntries, name)
 }
 
 /** In characters. */

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { head } from '#core/util/text.ts'
 import { fitArguments } from './arguments.ts'
+import type { ToolName } from './tool-registry.ts'
 
 /** A model that repeats itself can write a list of thousands, each member wrong. */
 const MAX_REASONS_LENGTH = 2000
@@ -21,7 +22,7 @@ export interface ToolDefinition {
  * fail the call with the reasons.
  */
 export function defineTool<Schema extends z.ZodType>(tool: {
-  name: string
+  name: ToolName
   description: string
   parameters: Schema
   execute(args: z.output<Schema>): unknown

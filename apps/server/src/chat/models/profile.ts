@@ -3,6 +3,7 @@
  * the profiles and say which one serves each role.
  */
 import { z } from 'zod'
+import { SERVERS_OWN_VARIABLES } from '#core/config.ts'
 import type { Environment } from '#core/env-file.ts'
 import { AppError } from '#core/errors.ts'
 import { rememberSecret } from '#core/log/index.ts'
@@ -20,7 +21,7 @@ export function keyVariables({ profiles }: ModelSettings): string[] {
     const ref = parseKeyRef(apiKeyRef)
     return ref?.scheme === 'env' ? ref.name : []
   })
-  return [...Object.values(VARIABLES).flatMap(({ keys }) => keys), ...SERVERS_OWN_KEYS, ...named]
+  return [...Object.values(PROVIDERS).flatMap(({ keys }) => keys), ...named]
 }
 
 /** Origins for the search service, which adds its own paths. The model loop has its own defaults. */
@@ -138,13 +139,11 @@ export function describe({ profile: { id, kind, model, baseUrl, vision } }: { pr
 
 // Keys. A profile's key is sent to whatever base URL the profile names, so it must never be one of the server's own.
 
-const SERVERS_OWN_KEYS = new Set(['E2B_API_KEY', 'VEZIVORO_API_KEY'])
-
 /** Where a key is kept; `undefined` for a reference that is not allowed. */
 export function parseKeyRef(ref: string): { scheme: 'env' | 'secret'; name: string } | undefined {
   const [scheme, name = ''] = ref.split(':')
   if (scheme === 'secret' && secretName.test(name)) return { scheme, name }
-  if (scheme === 'env' && /^[A-Z][A-Z0-9_]{0,120}_API_KEY$/.test(name) && !SERVERS_OWN_KEYS.has(name)) {
+  if (scheme === 'env' && /^[A-Z][A-Z0-9_]{0,120}_API_KEY$/.test(name) && !SERVERS_OWN_VARIABLES.includes(name)) {
     return { scheme, name }
   }
   return undefined
@@ -165,19 +164,24 @@ export function resolveKey(profile: ProviderProfile, env: Environment, secret?: 
 
 // Profiles from the environment.
 
-const PROVIDER_WORDS = new Map<string, ProviderProfile['kind']>([
-  ['openai', 'openai-compatible'],
-  ['anthropic', 'anthropic'],
-  ['google', 'gemini'],
-  ['gemini', 'gemini'],
-  ['google-gemini', 'gemini'],
-])
+interface Provider {
+  /** What may stand before the model's name in `MODEL`. */
+  words: readonly string[]
+  /** The variables that may hold its key; the first one that is set counts. */
+  keys: readonly [string, ...string[]]
+  baseUrl: string
+}
 
-const VARIABLES = {
-  'openai-compatible': { keys: ['OPENAI_API_KEY'], baseUrl: 'OPENAI_BASE_URL' },
-  anthropic: { keys: ['ANTHROPIC_API_KEY'], baseUrl: 'ANTHROPIC_BASE_URL' },
-  gemini: { keys: ['GOOGLE_API_KEY', 'GEMINI_API_KEY'], baseUrl: 'GOOGLE_GENERATIVE_AI_BASE_URL' },
-} as const
+const PROVIDERS: Record<ProviderProfile['kind'], Provider> = {
+  'openai-compatible': { words: ['openai'], keys: ['OPENAI_API_KEY'], baseUrl: 'OPENAI_BASE_URL' },
+  anthropic: { words: ['anthropic'], keys: ['ANTHROPIC_API_KEY'], baseUrl: 'ANTHROPIC_BASE_URL' },
+  gemini: {
+    words: ['google', 'gemini', 'google-gemini'],
+    keys: ['GOOGLE_API_KEY', 'GEMINI_API_KEY'],
+    baseUrl: 'GOOGLE_GENERATIVE_AI_BASE_URL',
+  },
+}
+const KINDS = Object.keys(PROVIDERS) as ProviderProfile['kind'][]
 
 const DEEPSEEK = {
   chatCompletions: true,
@@ -200,10 +204,10 @@ export function seedSettings(env: Environment): ModelSettings {
 export function profileFromSpec(spec: string, env: Environment): ProviderProfile {
   const [, word, model] = /^([^/:]+)[/:]\s*(.+)$/s.exec(spec.trim()) ?? []
   if (!word || !model) throw new Error(zhCN.server.invalidModelString(spec))
-  const kind = PROVIDER_WORDS.get(word.toLowerCase())
+  const kind = KINDS.find((one) => PROVIDERS[one].words.includes(word.toLowerCase()))
   if (!kind) throw unknownProvider(word, spec, env.OPENAI_BASE_URL)
 
-  const { keys, baseUrl } = VARIABLES[kind]
+  const { keys, baseUrl } = PROVIDERS[kind]
   return withNormalBaseUrl({
     id: DEFAULT_PROFILE,
     kind,

@@ -7,7 +7,6 @@ import type { AppEnv } from '#core/http/env.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ChatMessage } from '../messages/types.ts'
 import { ThreadNotFoundError } from './errors.ts'
-import type { PgliteAgentRunner } from './runner.ts'
 import { type Threads, threadListing } from './store.ts'
 import type { ThreadMessage, ThreadRow } from './types.ts'
 
@@ -16,7 +15,12 @@ export interface ThreadRouteServices {
     Threads,
     'listOwnerThreads' | 'getThread' | 'updateThread' | 'messages' | 'events' | 'state' | 'getTodos'
   >
-  runner: Pick<PgliteAgentRunner, 'deleteThread' | 'stoppedByUser'>
+  runner: {
+    /** `false`: the owner has no such thread. */
+    deleteThread(owner: string, threadId: string): Promise<boolean>
+    /** Notes that it was the user who stopped the thread's turn. */
+    stoppedByUser(owner: string, threadId: string): Promise<void>
+  }
   classmates: {
     /** Stops the hand-offs that the thread has started. */
     stopSent(owner: string, threadId: string): Promise<{ stopped: number }>

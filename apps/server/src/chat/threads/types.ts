@@ -1,9 +1,6 @@
 import type { Store } from '#core/db/store.ts'
 import type { ChatEvent } from '../engine/agent.ts'
 import type { ChatMessage } from '../messages/types.ts'
-import type { Trigger } from './run-turn.ts'
-
-export type { Trigger }
 
 /** The record kind of `TurnRecord`. */
 export const TURNS = 'thread-turns'
@@ -90,6 +87,9 @@ export interface StoredRun {
   events: readonly ChatEvent[]
   createdAt: string
 }
+
+/** What has begun a turn. */
+export type Trigger = 'user' | 'approval' | 'resume' | 'owed' | 'result'
 
 export type TurnOutcome = 'normal' | 'error' | 'stopped'
 

@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import type { PgliteAgentRunner } from '#chat/threads/runner.ts'
 import type { Threads } from '#chat/threads/store.ts'
+import type { PgliteAgentRunner } from '#chat/turns/runner.ts'
 import type { EventBus } from '#core/events/bus.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
 

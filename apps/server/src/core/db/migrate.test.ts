@@ -55,11 +55,11 @@ function migrationContract(open: () => Promise<DatabaseHandle>) {
   it('brings a new database to the current version, accepts that, and refuses a newer one', async () => {
     await migrate(db)
     await migrate(db)
-    expect(await rows('select * from schema_version')).toEqual([{ id: 1, version: 29 }])
+    expect(await rows('select * from schema_version')).toEqual([{ id: 1, version: migrations.length }])
 
-    await db.query('update schema_version set version = 30')
+    await db.query(`update schema_version set version = ${migrations.length + 1}`)
     await expect(migrate(db)).rejects.toThrow('数据来自更新的版本，请使用新版墨萤打开。')
-    expect(await rows('select version from schema_version')).toEqual([{ version: 30 }])
+    expect(await rows('select version from schema_version')).toEqual([{ version: migrations.length + 1 }])
   })
 
   it('rolls a failing migration back whole, and keeps the ones before it', async () => {

@@ -3,8 +3,8 @@
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type ActionRecord, actionSettled } from '../../actions/types.ts'
 import type { ChatMessage, MessageMetadata } from '../../messages/types.ts'
-import { endedNormally, isToBeResumed, wasStopped } from '../../threads/turn-state.ts'
 import type { TurnRecord } from '../../threads/types.ts'
+import { endedNormally, isToBeResumed, wasStopped } from '../../turns/turn-state.ts'
 import type { ConnectionWait } from './types.ts'
 
 export interface HiddenThread {

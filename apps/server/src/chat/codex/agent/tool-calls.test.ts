@@ -13,7 +13,7 @@ import { defineTool, type ToolDefinition } from '../../engine/tool.ts'
 const test = anyTest.skipIf(lacks('curl'))
 
 const greet = defineTool({
-  name: 'greet',
+  name: 'mcp_greet',
   description: 'Greets',
   parameters: z.object({ name: z.string() }),
   execute: ({ name }) => ({ greeted: name }),
@@ -25,22 +25,22 @@ test('Codex calls our tools, and a bad call fails alone', async () => {
   const { events, failure } = await chat(
     async (turn) => {
       expect(await turn.mcp('tools/list')).toMatchObject({
-        tools: [{ name: 'greet', description: 'Greets', inputSchema: { required: ['name'] } }, { name: 'look' }],
+        tools: [{ name: 'mcp_greet', description: 'Greets', inputSchema: { required: ['name'] } }, { name: 'look' }],
       })
-      expect(await turn.callTool('greet', { name: 1 })).toMatchObject({ isError: true })
+      expect(await turn.callTool('mcp_greet', { name: 1 })).toMatchObject({ isError: true })
       expect(await turn.callTool('missing')).toMatchObject({ isError: true })
       expect((await turn.callTool('look')).content).toEqual([
         { type: 'text', text: 'key [redacted]' },
         { type: 'image', data: 'cGl4ZWxz', mimeType: 'image/jpeg' },
       ])
-      await turn.callTool('greet', { name: 'Li' }, 'g1')
+      await turn.callTool('mcp_greet', { name: 'Li' }, 'g1')
       expect((await fetch(new URL('/guess/mcp', turn.bridgeUrl))).status).toBe(404)
     },
     { tools: [greet, look] },
   ).done
   expect(failure).toBeUndefined()
   expect(told(events).slice(-5)).toEqual([
-    'TOOL_START g1 greet',
+    'TOOL_START g1 mcp_greet',
     'TOOL_ARGS g1 {"name":"Li"}',
     'CUSTOM tool-started',
     'TOOL_END g1',
@@ -71,7 +71,7 @@ test('an open connection is told of the next run’s tools, and nothing runs bet
     if (heard.includes('"method"')) break
   }
   expect(heard).toContain('notifications/tools/list_changed')
-  expect(await earlier.mcp('tools/list')).toMatchObject({ tools: [{ name: 'greet' }] })
+  expect(await earlier.mcp('tools/list')).toMatchObject({ tools: [{ name: 'mcp_greet' }] })
 })
 
 test.each(['before', 'after'])('equal calls, reported %s they run, each show their own card', async (when) => {

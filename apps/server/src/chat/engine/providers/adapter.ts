@@ -68,11 +68,16 @@ async function sendForTheCaller(...request: Parameters<typeof fetch>): Promise<R
 
 /** Loaded at first use: each package would add some 20 ms to the server's start, and most people need one. */
 async function providerOf(profile: ProviderProfile, connection: Connection): Promise<Adapter> {
-  if (profile.kind === 'anthropic') return (await import('./anthropic.ts')).anthropicAdapter(profile, connection)
-  if (profile.kind === 'gemini') return (await import('./gemini.ts')).geminiAdapter(profile, connection)
-  return profile.chatCompletions
-    ? (await import('./chat-completions.ts')).chatCompletionsAdapter(profile, connection)
-    : (await import('./responses.ts')).responsesAdapter(profile, connection)
+  switch (profile.kind) {
+    case 'anthropic':
+      return (await import('./anthropic.ts')).anthropicAdapter(profile, connection)
+    case 'gemini':
+      return (await import('./gemini.ts')).geminiAdapter(profile, connection)
+    case 'openai-compatible':
+      return profile.chatCompletions
+        ? (await import('./chat-completions.ts')).chatCompletionsAdapter(profile, connection)
+        : (await import('./responses.ts')).responsesAdapter(profile, connection)
+  }
 }
 
 async function withRetries<Result>(call: () => PromiseLike<Result>, signal: AbortSignal | undefined): Promise<Result> {

@@ -2,6 +2,7 @@
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isProtected, keysOf } from '#computer/host/paths.ts'
+import { SERVERS_OWN_VARIABLES } from '#core/config.ts'
 import type { Environment } from '#core/env-file.ts'
 import { AppError } from '#core/errors.ts'
 import { isRecord } from '#core/util/json.ts'
@@ -27,12 +28,6 @@ interface ConfigFile {
 
 export const CODEX_CONFIG = join('.codex', 'config.toml')
 
-/** Not even the user's own file gets these, nor the keys of models: an agent can write that file too. */
-const SERVERS_OWN_VARIABLES = [
-  ...['KELVARN_ACCESS_KEY', 'TOKEN_ENCRYPTION_KEY', 'GOOGLE_CLIENT_SECRET', 'AGENT_TOKEN', 'WORKER_TOKEN'],
-  ...['DATABASE_URL', 'PGPASSWORD'],
-]
-
 /** `undefined` when there is no such regular file, or it is empty or off limits. Fails with 422 when it is malformed. */
 export async function readConfigFile(path: string, machine: Machine): Promise<ConfigFile | undefined> {
   const { home, offLimits } = machine
@@ -50,6 +45,7 @@ export async function readConfigFile(path: string, machine: Machine): Promise<Co
 }
 
 async function shareable({ env, modelKeys }: Machine): Promise<Environment> {
+  // Not even the user's own file gets them: an agent can write that file too.
   const kept = new Set([...SERVERS_OWN_VARIABLES, ...(await modelKeys())])
   return Object.fromEntries(Object.entries(env).filter(([name]) => !kept.has(name.toUpperCase())))
 }

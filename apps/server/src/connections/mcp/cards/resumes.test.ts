@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { connectionResume } from '#chat/turns/connection-turns.ts'
+import { connectionResume } from '#chat/triggers/connection-turns.ts'
 import type { Store } from '#core/db/store.ts'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { CHAT_TURN } from '../../../../test/connections.ts'

@@ -1,9 +1,9 @@
 import type { Threads } from '#chat/threads/store.ts'
-import { OwedTurns, type OwedTurnsOptions } from '#chat/turns/owed-turns.ts'
+import { Continuations, type ContinuationsOptions } from '#chat/triggers/continuations.ts'
 import type { Store } from '#core/db/store.ts'
 import { CONNECTION_CARDS, type ConnectionCard, markResumed } from './types.ts'
 
-interface ConnectionResumesOptions extends Pick<OwedTurnsOptions, 'runner'> {
+interface ConnectionResumesOptions extends Pick<ContinuationsOptions, 'runner'> {
   store: Pick<Store, 'scan' | 'get' | 'compareAndSwap'>
   connections: { onChanged(listener: () => void): void }
   threads: Pick<Threads, 'getThread'>
@@ -14,12 +14,12 @@ interface ConnectionResumesOptions extends Pick<OwedTurnsOptions, 'runner'> {
 }
 
 /** Continues the work of every card that has been connected, once. */
-export function connectionResumes(options: ConnectionResumesOptions): OwedTurns {
+export function connectionResumes(options: ConnectionResumesOptions): Continuations {
   const { store, connections, runner, resumeTask } = options
-  const turns = new OwedTurns({
+  const turns = new Continuations({
     runner,
     phase: 'connection resume',
-    async owed() {
+    async due() {
       const due = (await store.scan<ConnectionCard>(CONNECTION_CARDS)).map(({ value }) => value).filter(isDue)
       return due.map((card) => {
         if (card.taskId) return { run: async () => void ((await resumeTask(card)) && (await markResumed(store, card))) }

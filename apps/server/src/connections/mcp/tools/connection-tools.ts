@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { fallibleTool } from '#chat/engine/conversation/tools/fallible.ts'
 import type { ToolDefinition } from '#chat/engine/tool.ts'
 import type { ToolContext } from '#chat/engine/tool-context.ts'
+import type { ToolName } from '#chat/engine/tool-registry.ts'
 import { AppError } from '#core/errors.ts'
 import { head } from '#core/util/text.ts'
 import { MAX_CARD_SERVICES, MAX_REASON_CHARS } from '../cards/cards.ts'
@@ -46,7 +47,7 @@ const cancelParameters = z.object({ cardId: z.string() })
 export function connectionTools(connections: Services, context: ConnectionToolContext): ToolDefinition[] {
   const { owner, signal, before } = context
   const tool = <Schema extends z.ZodType>(
-    name: string,
+    name: ToolName,
     description: string,
     parameters: Schema,
     work: (args: z.output<Schema>) => Promise<unknown>,

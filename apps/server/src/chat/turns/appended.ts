@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { EventType } from '@ag-ui/core'
 import { type MessageMetadata, messageKind } from '../messages/types.ts'
-import { withTimes } from './message-lists.ts'
-import type { Run, ThreadHead } from './types.ts'
+import { withTimes } from '../threads/message-lists.ts'
+import type { Run, ThreadHead } from '../threads/types.ts'
 
 /** The run in which the system, not an agent, says something in a thread. */
 export function appendedRun(

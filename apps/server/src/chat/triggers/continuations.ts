@@ -5,9 +5,9 @@
 import { backgroundFailure } from '#core/log/index.ts'
 import { settlesWithin } from '#core/util/abort.ts'
 import { ThreadBusyError, ThreadNotFoundError } from '../threads/errors.ts'
-import type { PgliteAgentRunner } from '../threads/runner.ts'
+import type { PgliteAgentRunner } from '../turns/runner.ts'
 
-export interface OwedTurn {
+export interface Continuation {
   /** Waited for while it is busy, or while a turn that a restart cut off is still to be resumed there. */
   thread?: { owner: string; id: string }
   /** Calls `begun` once nobody else can take this work. */
@@ -16,9 +16,9 @@ export interface OwedTurn {
   failed?(): void
 }
 
-export interface OwedTurnsOptions {
+export interface ContinuationsOptions {
   runner: Pick<PgliteAgentRunner, 'activity' | 'released' | 'awaitsResume' | 'onSettled'>
-  owed(): Promise<OwedTurn[]>
+  due(): Promise<Continuation[]>
   /** Names its failures in the log. */
   phase: string
 }
@@ -26,8 +26,8 @@ export interface OwedTurnsOptions {
 /** How long a stop waits for the turns under way. One that takes longer is resumed by the next start. */
 const STOP_GRACE_MS = 2000
 
-export class OwedTurns {
-  readonly #options: OwedTurnsOptions
+export class Continuations {
+  readonly #options: ContinuationsOptions
   readonly #underWay = new Set<Promise<void>>()
   #state: 'built' | 'active' | 'stopped' = 'built'
   #unsubscribe: (() => void) | undefined
@@ -35,7 +35,7 @@ export class OwedTurns {
   #dirty = false
   #pass: Promise<void> | undefined
 
-  constructor(options: OwedTurnsOptions) {
+  constructor(options: ContinuationsOptions) {
     this.#options = options
   }
 
@@ -73,19 +73,19 @@ export class OwedTurns {
   async #drain(): Promise<void> {
     while (this.#dirty && this.#state !== 'stopped') {
       this.#dirty = false
-      for (const turn of await this.#options.owed()) await this.#begin(turn)
+      for (const turn of await this.#options.due()) await this.#begin(turn)
     }
   }
 
   /** Resolves once nobody else can take the work, or when it has ended. */
-  async #begin(turn: OwedTurn): Promise<void> {
+  async #begin(turn: Continuation): Promise<void> {
     const begun = Promise.withResolvers<void>()
     const running = this.#take(turn, begun.resolve).finally(() => this.#underWay.delete(running))
     this.#underWay.add(running)
     await Promise.race([begun.promise, running])
   }
 
-  async #take(turn: OwedTurn, begun: () => void): Promise<void> {
+  async #take(turn: Continuation, begun: () => void): Promise<void> {
     const { runner, phase } = this.#options
     const { thread } = turn
     // A turn that a restart cut off comes first, as it would have without the restart. Its end is heard of.

@@ -2,9 +2,9 @@ import { type Owned, type Query, type Store, SYNC_WITH_LATER_COMMIT } from '#cor
 import { backgroundFailure } from '#core/log/index.ts'
 import type { RunInput } from '../engine/agent.ts'
 import { wakeResults } from '../engine/conversation/tools/send-message.ts'
+import { type OwedFlag, RESULT_OWED, TURNS, type TurnOutcome, type TurnRecord } from '../threads/types.ts'
 import { triggerOf } from './run-turn.ts'
 import { cutOffsUpTo, wasStopped } from './turn-state.ts'
-import { type OwedFlag, RESULT_OWED, TURNS, type TurnOutcome, type TurnRecord } from './types.ts'
 
 export type NewTurn = Pick<TurnRecord, 'id' | 'threadId' | 'agentId' | 'trigger' | 'taskIds' | 'title' | 'approvalIds'>
 

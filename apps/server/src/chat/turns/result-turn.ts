@@ -5,8 +5,8 @@ import { isRecord } from '#core/util/json.ts'
 import { sentMessages } from '../engine/conversation/tools/send-message.ts'
 import { textOf } from '../messages/content.ts'
 import type { ChatMessage } from '../messages/types.ts'
+import type { SentMessage } from '../threads/types.ts'
 import type { NewTurn } from './turn-records.ts'
-import type { SentMessage } from './types.ts'
 
 export const isCalledOff = (status: unknown) => status === 'paused' || status === 'cancelled'
 

@@ -8,11 +8,12 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { REPLIED } from '../engine/agent.ts'
 import { withNewestPictures } from '../history/pictures.ts'
 import { type ChatMessage, isFromUser } from '../messages/types.ts'
-import { setContinuationStatus } from './approvals.ts'
+import type { Draft } from '../threads/drafts.ts'
+import type { Threads } from '../threads/store.ts'
+import type { ResumableTurn, TurnRecord } from '../threads/types.ts'
 import { closeRun, type Ending, errorMessage, type Failure } from './closing.ts'
-import type { Draft } from './drafts.ts'
+import { setContinuationStatus } from './continued-approvals.ts'
 import { delivered } from './result-turn.ts'
-import type { Threads } from './store.ts'
 import type { TurnServices } from './turn.ts'
 import { newTurn } from './turn-records.ts'
 import {
@@ -24,7 +25,6 @@ import {
   wasCutOff,
   wasStopped,
 } from './turn-state.ts'
-import type { ResumableTurn, TurnRecord } from './types.ts'
 
 const INTERRUPTED: Failure = { message: zhCN.threads.interrupted, code: 'INTERRUPTED', category: 'unknown' }
 const FAILED: Failure = { message: zhCN.threads.runFailed, code: 'RUN_FAILED', category: 'unknown' }

@@ -1,5 +1,5 @@
 /** How a turn stands, as its record tells it. */
-import type { TurnRecord } from './types.ts'
+import type { TurnRecord } from '../threads/types.ts'
 
 /** A turn that brings the process down must not be tried at every start. */
 const MAX_RESUMES = 2

@@ -15,8 +15,8 @@ import {
   untilStopped,
 } from '../../../test/threads.ts'
 import { type Agent, type AgentEvent, RunError } from '../engine/agent.ts'
-import { ThreadBusyError, ThreadNotFoundError } from './errors.ts'
-import { RESULT_OWED, TURNS } from './types.ts'
+import { ThreadBusyError, ThreadNotFoundError } from '../threads/errors.ts'
+import { RESULT_OWED, TURNS } from '../threads/types.ts'
 
 const thread = { owner, threadId: 't' }
 

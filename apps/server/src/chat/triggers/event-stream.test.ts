@@ -6,7 +6,7 @@ import { captureLog } from '../../../test/log.ts'
 import { onSocket } from '../../../test/socket.ts'
 import type { ChatEvent } from '../engine/agent.ts'
 import type { ChatMessage } from '../messages/types.ts'
-import { leavable, ReplayChannel } from '../threads/channel.ts'
+import { leavable, ReplayChannel } from '../turns/channel.ts'
 import { type EventStreamOptions, eventStream, singleEvent } from './event-stream.ts'
 
 const note = (value: string): ChatEvent => ({ type: EventType.CUSTOM, name: 'note', value })

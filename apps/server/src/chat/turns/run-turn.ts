@@ -6,8 +6,7 @@ import type { ActionRecord } from '../actions/types.ts'
 import type { Agent, ForwardedProps, RunContext, RunInput } from '../engine/agent.ts'
 import { insertToolResult, openCallIndex } from '../messages/tool-calls.ts'
 import { type ChatMessage, isClassmateStep, messageKind, typedMessages } from '../messages/types.ts'
-
-export type Trigger = 'user' | 'approval' | 'resume' | 'owed' | 'result'
+import type { Trigger } from '../threads/types.ts'
 
 export interface PreparedTurn {
   /** The request's input under a fresh run id. */

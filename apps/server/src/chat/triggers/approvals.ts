@@ -11,11 +11,11 @@ import { DEFAULT_AGENT } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { ACTIONS, type ActionChat, type ActionRecord, actionSettled } from '../actions/types.ts'
 import type { Agents } from '../agents/registry.ts'
-import type { PgliteAgentRunner } from '../threads/runner.ts'
 import type { Threads } from '../threads/store.ts'
-import { CUT_OFF_STATUSES } from '../threads/turn-state.ts'
 import { type SettledTurn, type ThreadRow, TURNS, type TurnRecord } from '../threads/types.ts'
-import { type OwedTurn, OwedTurns, type OwedTurnsOptions } from './owed-turns.ts'
+import type { PgliteAgentRunner } from '../turns/runner.ts'
+import { CUT_OFF_STATUSES } from '../turns/turn-state.ts'
+import { type Continuation, Continuations, type ContinuationsOptions } from './continuations.ts'
 
 type ChatAction = ActionRecord & { chat: ActionChat }
 
@@ -33,7 +33,7 @@ export type ApprovalResume = (
 interface ChatApprovalsOptions {
   store: Pick<Store, 'query' | 'listByIds' | 'scanByStatus'>
   threads: Pick<Threads, 'getThread' | 'ensureThread'>
-  runner: OwedTurnsOptions['runner'] & Pick<PgliteAgentRunner, 'appendAssistantMessage' | 'deleteThread'>
+  runner: ContinuationsOptions['runner'] & Pick<PgliteAgentRunner, 'appendAssistantMessage' | 'deleteThread'>
   agents: Pick<Agents, 'get'>
   resume: ApprovalResume
 }
@@ -49,7 +49,7 @@ interface PendingChat {
 
 export class ChatApprovals {
   readonly #options: ChatApprovalsOptions
-  readonly #turns: OwedTurns
+  readonly #turns: Continuations
   readonly #pending = new Map<string, PendingChat>()
   #unsubscribe: (() => void) | undefined
   #loaded = false
@@ -57,7 +57,7 @@ export class ChatApprovals {
   constructor(options: ChatApprovalsOptions) {
     this.#options = options
     const { runner } = options
-    this.#turns = new OwedTurns({ runner, owed: () => this.#owed(), phase: 'approval continuation' })
+    this.#turns = new Continuations({ runner, due: () => this.#owed(), phase: 'approval continuation' })
   }
 
   /** After the runner's `recover`. Until then settled actions are only remembered. */
@@ -97,7 +97,7 @@ export class ChatApprovals {
     this.#turns.kick()
   }
 
-  async #owed(): Promise<OwedTurn[]> {
+  async #owed(): Promise<Continuation[]> {
     if (!this.#loaded) await this.#load()
     const open = [...this.#pending.values()].filter(({ failed }) => !failed)
     return open.map((chat) => ({

@@ -7,8 +7,8 @@ import { scriptedProvider } from '../../../test/provider.ts'
 import { readAsPage, saying, text, threadRunner, toolCall, untilStopped } from '../../../test/threads.ts'
 import type { Agent } from '../engine/agent.ts'
 import { modelLoopAgent } from '../engine/model-loop/index.ts'
-import { Runs } from './runs.ts'
-import { RESULT_OWED, TURNS } from './types.ts'
+import { Runs } from '../threads/runs.ts'
+import { RESULT_OWED, TURNS } from '../threads/types.ts'
 
 type Server = Awaited<ReturnType<typeof threadRunner>>
 

@@ -9,7 +9,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type ChatEvent, RunError, TOOL_STARTED } from '../engine/agent.ts'
 import { insertToolResult, openCallIndex } from '../messages/tool-calls.ts'
 import { type ChatMessage, messageKind, typedMessages } from '../messages/types.ts'
-import type { Run } from './types.ts'
+import type { Run } from '../threads/types.ts'
 
 /** All that is kept of an error: a provider may repeat the refused key in any other member. */
 export interface Failure {

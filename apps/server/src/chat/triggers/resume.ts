@@ -7,10 +7,10 @@ import type { Store } from '#core/db/store.ts'
 import type { AppEnv } from '#core/http/env.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { ThreadBusyError, ThreadNotFoundError } from '../threads/errors.ts'
-import type { PgliteAgentRunner } from '../threads/runner.ts'
 import type { Threads } from '../threads/store.ts'
-import { haltedByUser } from '../threads/turn-state.ts'
 import { type OwedFlag, RESULT_OWED, type ResumableTurn, type SettledTurn } from '../threads/types.ts'
+import type { PgliteAgentRunner } from '../turns/runner.ts'
+import { haltedByUser } from '../turns/turn-state.ts'
 
 type ResumeTrigger = 'resume' | 'owed'
 

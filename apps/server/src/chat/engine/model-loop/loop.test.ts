@@ -226,13 +226,13 @@ describe('tool results', () => {
       { type: 'audio', source: { type: 'data', value: 'AA', mimeType: 'audio/ogg' } },
     ]
     await modelTurn({ model: provider.model() }, { messages: [{ id: 'u', role: 'user', content }] })
-    const omitted = { type: 'text', text: zhCN.models.imageOmitted }
+    const refused = { type: 'text', text: zhCN.models.imageRefused }
     expect(lastSent(provider)[0]?.content).toEqual([
       { type: 'text', text: 'half \ufffd' },
       sentPicture,
       { type: 'image_url', image_url: { url: 'data:image/jpeg;base64,/9j/AA==' } },
-      omitted,
-      omitted,
+      refused,
+      refused,
     ])
   })
 })

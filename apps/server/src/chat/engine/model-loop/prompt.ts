@@ -85,7 +85,8 @@ function contentParts(content: Content, { vision }: PromptOptions) {
   const parts = vision ? content : withoutImages(content)
   return parts.flatMap((part): (LanguageModelV4TextPart | LanguageModelV4FilePart)[] => {
     if (part.type === 'text') return textParts(partText(part))
-    return [(vision && picturePart(part)) || { type: 'text', text: zhCN.models.imageOmitted }]
+    const { imageRefused, imageOmitted } = zhCN.models
+    return [(vision && picturePart(part)) || { type: 'text', text: vision ? imageRefused : imageOmitted }]
   })
 }
 

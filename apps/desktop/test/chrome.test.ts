@@ -6,23 +6,29 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../server/test/config.ts'
 import { calling, EventStream, model, newInstallation, SCENARIO, shownIn } from '../../server/test/e2e/user.ts'
 import { lacks } from '../../server/test/programs.ts'
+import type { Answer } from '../../server/test/provider.ts'
 import { ShellProcess } from './shell-process.ts'
 import { PATIENTLY, UserChrome } from './user-chrome.ts'
 
 test.skipIf(lacks('chromium'))('fills a form, and pays once and only with the user’s card', SCENARIO, async () => {
-  const order = [
-    calling('cu_browser_open', { url: 'http://shop.test/' }),
-    {
+  /** Each is told the numbers of the elements that the model has seen, the last one last. */
+  const order: ((seen: number[]) => Answer | string)[] = [
+    () => calling('cu_browser_open', { url: 'http://shop.test/' }),
+    (seen) => ({
       toolCalls: [
-        { name: 'cu_browser_type', args: { n: 1, text: '两斤苹果' } },
-        { name: 'cu_browser_click', args: { n: 2 } },
+        { name: 'cu_browser_type', args: { n: seen.at(-2), text: '两斤苹果' } },
+        { name: 'cu_browser_click', args: { n: seen.at(-1) } },
       ],
-    },
-    calling('cu_browser_click', { n: 3 }),
-    '请确认。',
+    }),
+    (seen) => calling('cu_browser_click', { n: seen.at(-1) }),
+    () => '请确认。',
   ]
-  const script = [...order, calling('cu_browser_read', {}), '付好了。', ...order, '不知道付了没有。']
-  const provider = await model(script)
+  const script = [...order, () => calling('cu_browser_read', {}), () => '付好了。', ...order, () => '不知道付了没有。']
+  const answers = script.values()
+  const provider = await model((request) => {
+    const seen = Array.from(shownIn(request).matchAll(/index\W+(\d+)/g), ([, number]) => Number(number))
+    return answers.next().value?.(seen) ?? ''
+  })
   const chrome = new UserChrome((await newInstallation()).dataDir)
   const shell = new ShellProcess(temporaryFolder(), [], {
     ...provider.env,

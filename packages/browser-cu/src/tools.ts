@@ -59,8 +59,9 @@ const type = operation(
   { n, text: z.string().describe('Text to type'), snapshot_id },
   (steps, args) =>
     steps.act(args.snapshot_id, async (page, signal) => {
-      await fillIn(await steps.observer.numbered(page, args.n), args.text, signal)
-      return { typed: args.text.length }
+      const holds = await fillIn(await steps.observer.numbered(page, args.n), args.text, signal)
+      const note = '页面改动或截短了输入的内容：看看这一格现在的 value。'
+      return { typed: args.text.length, ...(holds === false && { note }) }
     }),
 )
 
@@ -69,11 +70,8 @@ const setValue = operation(
   { n, value: z.string().describe('The whole new value'), snapshot_id },
   (steps, { n, value, snapshot_id }) =>
     steps.act(snapshot_id, async (page, signal) => {
-      const target = await steps.observer.numbered(page, n)
-      const { element, reader } = target
-      await fillIn(target, value, signal)
-      const matches = await reader.evaluate((it, set) => it.holds(set.element, set.value), { element, value })
-      return matches ? { matches } : { matches, error: '已经写入，但读回的值不一样：页面改动或拒绝了它。' }
+      const matches = await fillIn(await steps.observer.numbered(page, n), value, signal)
+      return matches === false ? { matches, error: '已经写入，但读回的值不一样：页面改动或拒绝了它。' } : { matches }
     }),
 )
 

@@ -71,6 +71,49 @@ describe.skipIf(lacks('chromium'))('with a real browser', () => {
     expect(await chrome.urls()).toContain('http://shop.test/cart')
   })
 
+  test('takes over no tab in which the user is writing', async () => {
+    const { chrome, runtime } = await installed()
+    await chrome.start()
+    const places = {
+      review: ['<textarea></textarea>', `document.querySelector('textarea').value`],
+      address: ['<input>', `document.querySelector('input').value`],
+      // As frameworks do it, which set the default along with the value.
+      phone: ['<input autofocus>', 'document.activeElement.defaultValue'],
+      letter: [
+        '<iframe srcdoc="<body contenteditable>"></iframe>',
+        `document.querySelector('iframe').contentDocument.body.textContent`,
+      ],
+    }
+    for (const [name, [field = '', text]] of Object.entries(places)) {
+      const url = `http://${name}.test/${name}`
+      chrome.pages[`/${name}`] = field
+      await chrome.open(url)
+      await expect.poll(() => chrome.evaluate(url, `${text} = '半篇'`), PATIENTLY).toBe('半篇')
+    }
+    await chrome.open('http://news.test/')
+    const run = new AgentRun(runtime)
+    for (const name of Object.keys(places)) await run.open(`http://${name}.test/orders`, { new_tab: true })
+    const written = Object.keys(places).map((name) => `http://${name}.test/${name}`)
+    expect(await chrome.urls()).toEqual(expect.arrayContaining(written))
+    await run.end()
+  })
+
+  test('forms that wait for the user’s answer outlive other chats', async () => {
+    const { chrome, runtime, visit } = await installed()
+    await chrome.start()
+    chrome.pages['/'] = '<input title="日期">'
+    const forms = ['a', 'b', 'c', 'd'].map((site) => `http://${site}.test/`)
+    for (const url of forms) {
+      const run = new AgentRun(runtime)
+      await run.open(url)
+      await run.call('type', { n: run.n('日期'), text: '五月' })
+      if (url === forms[0]) await run.open('http://help.test/', { new_tab: true })
+      await run.end()
+    }
+    await visit('http://a.test/other')
+    expect(await chrome.urls()).toEqual(expect.arrayContaining(forms))
+  })
+
   test('the next run goes on in its agent’s tab as it stands, also while the user looks at it', async () => {
     const { chrome, runtime } = await installed()
     await chrome.start()

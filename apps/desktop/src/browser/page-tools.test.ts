@@ -126,6 +126,14 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
 
     const second = await run.open(first.url.replace('#top', '?again'))
     expect(Math.min(...second.elements.map(({ index }) => index))).toBeGreaterThan(next + first.elements.length)
+
+    // The history shows the numbers of earlier turns, and a model may take one from there.
+    const nextTurn = new AgentRun(runtime)
+    await nextTurn.open(first.url.replace('#top', '?next'))
+    for (const { index } of [...first.elements, ...second.elements]) {
+      expect((await nextTurn.call('click', { n: index })).error).toContain('没有编号')
+    }
+    await nextTurn.end()
     expect(paid()).toBe(0)
   })
 
@@ -406,6 +414,55 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     await run.call('scroll', { distance: 59_000 })
     await expect.poll(async () => (await run.call('read')).page.body, PATIENTLY).toContain('链接第2999号')
     expect(run.n('链接第2955号')).toBeGreaterThan(0)
+  })
+
+  test('a table says which places are empty, marked or taken by the lesson before', async () => {
+    const page =
+      await show(`<style>.tick::after { content: '✓' } .busy { background: red; width: 9px; height: 9px }</style>
+      <table><tr><th>节<th>周一<th>周二<th>周三<th>周四
+        <tr><td>1<td><td rowspan="2">英语<td colspan="2">体育
+        <tr><td>2<td>数学<td hidden>无<td>&nbsp;<td>物理
+        <tr><td>值日<td><i class="tick"></i><td><div></div><td><div class="busy"></div><td><input type="checkbox">
+        <tr><td colspan="99">放学</table>
+      <table><tr><th>日期<th>号源<th>医生</table> <table><tr><td>周五<td><td>王医生</table>
+      <table><tr><td>排版<td><td>用的</table>`)
+    expect(page.body.split('\n')).toEqual([
+      '节 周一 周二 周三 周四',
+      '1 – 英语 体育 〃',
+      '2 数学 〃 – 物理',
+      '值日 ▪ – ▪ ▪',
+      '放学 〃 〃 〃 〃',
+      '日期 号源 医生',
+      '周五 – 王医生',
+      '排版 用的',
+    ])
+  })
+
+  test('says what is cut off or missing, and what a field has not taken', async () => {
+    const answered = Promise.withResolvers<string>()
+    chrome.pages['/slow'] = () => answered.promise
+    chrome.pages['/mail'] = '<p>一封新邮件'
+    const options = Array.from({ length: 127 }, (_, at) => `<option>${at}号`).join('')
+    const hidden = '<iframe hidden src="/mail"></iframe>'.repeat(31)
+    const page =
+      await show(`<textarea title="公告">${'字'.repeat(1106)}</textarea><select title="号">${options}</select>
+      <input title="摘要" maxlength="6">
+      ${hidden}<iframe src="/slow"></iframe><iframe src="/mail"></iframe>`)
+    expect(page.elements).toMatchObject([
+      { value: `${'字'.repeat(500)}…（共 1106 字，这里只有前 500 字；要改写，先用 browser_call 读全文）` },
+      { options: expect.arrayContaining(['99号', '…（还有 27 项没列出，也能选）']) },
+      {},
+    ])
+    const read = async () => (await run.call('read')).page
+    await expect
+      .poll(read, PATIENTLY)
+      .toMatchObject({ body: expect.stringContaining('一封新邮件'), more: expect.stringContaining('1 frame') })
+    answered.resolve('<p>第二封')
+    await expect.poll(read, PATIENTLY).not.toHaveProperty('more')
+
+    const typed = await run.call('type', { n: run.n('摘要'), text: '一二三四五六七八九' })
+    expect(typed).toMatchObject({ typed: 9, note: expect.any(String) })
+    expect(await run.call('type', { n: run.n('摘要'), text: '一二三' })).not.toHaveProperty('note')
   })
 
   test('a long text is read to its end by following what each page says of the rest', async () => {

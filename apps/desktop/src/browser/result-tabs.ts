@@ -44,25 +44,39 @@ export function isInView(tab: ReusableTab, listing: TabListing): boolean {
   return tab.inView ?? isInFront(tab, listing)
 }
 
-/** Before a session stops. `reclaimed` is an earlier result that the run took over. Failures are only logged. */
-export async function keepResult(extension: Extension, engine: Engine, reclaimed: number | undefined, log: Log) {
+interface RunTabs {
+  /** An earlier result that the run took over. */
+  reclaimed?: number
+  /** Where it last filled something in: maybe a form that waits for the user's answer. */
+  filledTab?: number
+}
+
+/** Before a session stops. Failures are only logged. */
+export async function keepResult(
+  extension: Extension,
+  engine: Engine,
+  { reclaimed, filledTab }: RunTabs,
+  log: Log,
+): Promise<void> {
   const touched = await touchedTabs(extension).catch((error): number[] => {
     log(`没问到用户看过哪些页：${messageOf(error)}`)
     return []
   })
 
   const { current } = engine
-  let keep = false
+  const kept: number[] = []
   for (const [tabId, { created, mark }] of engine.tabs) {
     const looked = touched.includes(tabId)
+    const isResult = tabId === current || tabId === filledTab
     const doomed = created && mark === 'close'
-    if (doomed && (looked || tabId === current)) engine.mark(tabId, 'deliverable')
-    if (tabId === current) keep = doomed ? !looked : tabId === reclaimed && mark === 'release'
+    if (doomed && (looked || isResult)) engine.mark(tabId, 'deliverable')
+    if (doomed ? isResult && !looked : tabId === current && tabId === reclaimed && mark === 'release') kept.push(tabId)
   }
-  if (!keep) return
-  await extension.request('tamsk.tab.keep', { tabId: current }).catch((error) => {
-    log(`结果页没能留下：${messageOf(error)}`)
-  })
+  for (const tabId of kept) {
+    await extension.request('tamsk.tab.keep', { tabId }).catch((error) => {
+      log(`结果页没能留下：${messageOf(error)}`)
+    })
+  }
 }
 
 /** The extension forgets its results when it reloads. Never fails. */

@@ -140,7 +140,7 @@ export class BrowserRun implements ChoosingRun {
   async #leaveTabs(engine: Engine): Promise<void> {
     if (engine.state !== 'running' || !engine.connected) return
     const { bridge, tabChoice, log } = this.#with
-    await keepResult(bridge, engine, this.reclaimed, log)
+    await keepResult(bridge, engine, this, log)
     await tabChoice.noteLeft(this, engine)
   }
 

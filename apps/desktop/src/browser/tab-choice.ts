@@ -2,7 +2,8 @@
  * Which tab a page opens in: one that shows it already, or an idle one on its site, before a new one. And how a run goes
  * on in a tab of an earlier one: after each answer of the user's, a new run does the work.
  */
-import type { Engine } from '@assistant/browser-cu'
+import { type Engine, pageFunction } from '@assistant/browser-cu'
+import { settlesWithin } from '@assistant/server/core/util/abort'
 import { SerialQueues } from '@assistant/server/core/util/serial'
 import { RUN_STOPPED } from './channel.ts'
 import { type Extension, isInFront, isInView, type ReusableTab, type TabListing } from './result-tabs.ts'
@@ -19,7 +20,7 @@ export interface ChoosingRun {
 }
 
 type Arguments = Record<string, unknown>
-type RunEngine = Pick<Engine, 'state' | 'current' | 'tabs' | 'claim' | 'browserInstanceId'>
+type RunEngine = Pick<Engine, 'state' | 'current' | 'tabs' | 'claim' | 'closeTab' | 'cdp' | 'browserInstanceId'>
 
 /** The model is told, as of any step that wasn't taken. */
 export class TabLostError extends Error {}
@@ -30,6 +31,11 @@ interface LeftTab {
   browserInstanceId: string
 }
 
+const HOLDS_USER_TEXT = `(${pageFunction(new URL('user-text.page.js', import.meta.url))})()`
+/** A frozen tab doesn't answer at all. */
+const ANSWER_LIMIT_MS = 5000
+const KEPT_FORMS = 4
+
 export class TabChoice {
   readonly #extension: Extension
   readonly #ownedTabs: () => number[]
@@ -38,10 +44,10 @@ export class TabChoice {
   /** By agent and tab id, those that its ended runs have left open. */
   readonly #left = new Map<string, Map<number, LeftTab>>()
   /**
-   * Each agent's last tab with something filled in. It may be a form that waits for the user's answer, so other runs
-   * neither take nor close it.
+   * Each agent's last tabs with something filled in. They may be forms that wait for the user's answer, so other runs
+   * neither take nor close them.
    */
-  readonly #forms = new Map<string, number>()
+  readonly #forms = new Map<string, number[]>()
 
   /** `ownedTabs` lists the tabs of all runs. */
   constructor(extension: Extension, ownedTabs: () => number[]) {
@@ -74,7 +80,9 @@ export class TabChoice {
     const left = this.#left.get(agentId) ?? new Map<number, LeftTab>()
     for (const { tabId, url } of staying) left.set(tabId, { domain: domainOf(url), browserInstanceId })
     this.#left.set(agentId, left)
-    if (filledTab !== undefined) this.#forms.set(agentId, filledTab)
+    if (filledTab === undefined) return
+    const others = (this.#forms.get(agentId) ?? []).filter((tabId) => tabId !== filledTab)
+    this.#forms.set(agentId, [...others, filledTab].slice(-KEPT_FORMS))
   }
 
   /**
@@ -119,12 +127,16 @@ export class TabChoice {
     if (!adopted) return args
     await engine.claim(adopted.id)
     if (adopted.kept) run.reclaimed = adopted.id
+    else if (await mayHoldUserText(engine, adopted.id)) {
+      await engine.closeTab(adopted.id)
+      return { ...args, new_tab: true }
+    }
     const { new_tab: _, ...inCurrentTab } = args
     return inCurrentTab
   }
 
   #takenTabs(): number[] {
-    return [...this.#ownedTabs(), ...this.#forms.values()]
+    return [...this.#ownedTabs(), ...[...this.#forms.values()].flat()]
   }
 
   #idleTabOn(site: string | undefined, listing: TabListing): ReusableTab | undefined {
@@ -133,6 +145,21 @@ export class TabChoice {
       .filter((tab) => !taken.includes(tab.id) && !isInFront(tab, listing) && siteOf(webUrl(tab.url)) === site)
       .sort((a, b) => Number(b.kept) - Number(a.kept) || b.lastAccessed - a.lastAccessed)[0]
   }
+}
+
+/**
+ * Most pages are left without a question, whatever the user has written there. Asked by a plain call: after one of the
+ * page library's, Chrome takes the page for touched, and some would ask after all.
+ */
+async function mayHoldUserText(engine: RunEngine, tabId: number): Promise<boolean> {
+  const asking = engine
+    .cdp<{ result: { value?: unknown } }>(tabId, 'Runtime.evaluate', {
+      expression: HOLDS_USER_TEXT,
+      returnByValue: true,
+    })
+    .then(({ result }) => result.value !== false)
+    .catch(() => true)
+  return (await settlesWithin(asking, ANSWER_LIMIT_MS)) ? asking : true
 }
 
 function requireRunning(run: ChoosingRun, engine: RunEngine): void {

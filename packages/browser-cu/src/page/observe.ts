@@ -1,10 +1,11 @@
 /**
  * What a model sees of a page, and the way back from a number to its element.
  *
- * The safety policy judges a click by the label that its number had in the last page. So within a session a number
- * means one element of one document with one role and name, in one row, and is never given out again.
+ * The safety policy judges a click by the label that its number had in the last page. So a number means one element of
+ * one document with one role and name, in one row, and is never given out again, not even in another session: a model
+ * also sees the numbers of earlier turns.
  */
-import { randomUUID } from 'node:crypto'
+import { randomInt, randomUUID } from 'node:crypto'
 import { withEarlierTimes } from '@assistant/domain/countdown'
 import { pricesIn } from '@assistant/domain/prices'
 import type { ElementHandle, Frame, JSHandle, Page } from 'playwright-core'
@@ -81,11 +82,13 @@ const READER = pageFunction(new URL('reader.page.js', import.meta.url))
 const HITS = pageFunction(new URL('hits.page.js', import.meta.url))
 const IDENTITIES = pageFunction(new URL('identities.page.js', import.meta.url))
 const ROWS = pageFunction(new URL('rows.page.js', import.meta.url))
+const TABLES = pageFunction(new URL('tables.page.js', import.meta.url))
 const SAME_THING = `(${createSameThing})(${withEarlierTimes})`
 const MAKE_READER = `(${READER})({
   createHits: ${HITS},
   createIdentities: ${IDENTITIES},
   createRows: ${ROWS},
+  createTables: ${TABLES},
   sameThing: ${SAME_THING},
   pricesIn: ${pricesIn},
 })`
@@ -95,24 +98,29 @@ const MAX_BODY_CHARS = 12_000
 const MAX_FRAMES = 30
 /** A frame that is still loading, or hangs, must not keep the page from being read. */
 const FRAME_LIMIT_MS = 3000
+/** Smaller ones, in pixels, only count visitors. */
+const LEAST_FRAME_SIZE = 20
 
 export class Observer {
   readonly #documents = new WeakMap<Frame, FrameDocument>()
   /** The key of the document that each snapshot showed. */
   readonly #snapshots = new Map<string, string>()
   #last?: { page: Page; url: string; at: number; listed: Map<number, { document: FrameDocument; id: number }> }
-  #lastNumber = 0
+  /** Of all sessions. It begins anywhere, so that a restart doesn't bring the old numbers back. */
+  static #lastNumber = randomInt(10_000, 100_000)
 
   /** Reads the page, whose numbers replace those of the last one. An aborted step's reading replaces nothing. */
   async observe(page: Page, tabId: number, signal: AbortSignal) {
     // A page that moves on by itself takes the first reading with it.
     const main = await this.#read(page.mainFrame()).catch(() => this.#read(page.mainFrame()))
     const { height } = await main.document.reader.evaluate((reader) => reader.viewport())
-    const frames = page.frames().filter((frame) => frame.parentFrame() && frame.url())
-    const inner = await Promise.all(frames.slice(0, MAX_FRAMES).map((frame) => this.#readInner(frame, height)))
+    let shownFrames = 0
+    const hasRoom = () => ++shownFrames <= MAX_FRAMES
+    const frames = page.frames().filter((frame) => frame.parentFrame())
+    const inner = await Promise.all(frames.map((frame) => this.#readInner(frame, height, hasRoom)))
     signal.throwIfAborted()
 
-    const readings = [main, ...inner.filter((reading) => reading !== undefined)]
+    const readings = [main, ...inner.filter((reading) => typeof reading === 'object')]
     const allElements = readings.flatMap(({ document, elements }) => elements.map((found) => ({ document, ...found })))
     const allTexts = readings.flatMap(({ texts }) => texts)
     const leastSize = MAX_ELEMENT_CHARS / MAX_ELEMENTS
@@ -140,7 +148,10 @@ export class Observer {
         .toWellFormed(),
       elements: [...listed].map(([index, { element }]) => ({ index, ...element })),
       axTargets: [],
-      more: leftOut(texts, allTexts, shown.length < allElements.length),
+      more: leftOut(texts, allTexts, {
+        lacksElements: shown.length < allElements.length,
+        missingFrames: inner.filter((reading) => reading === 'missing').length,
+      }),
     }
   }
 
@@ -202,12 +213,18 @@ export class Observer {
     return { ...JSON.parse(await document.reader.evaluate((reader) => reader.read())), document }
   }
 
-  /** Nothing for a frame that is hidden, slow or gone. */
-  #readInner(frame: Frame, viewportHeight: number) {
+  /** "missing": the user sees something there, but it is still loading, hangs, or there was no room for it. */
+  #readInner(frame: Frame, viewportHeight: number, hasRoom: () => boolean) {
+    let without: 'hidden' | 'missing' = 'hidden'
     const read = async () => {
       const owner = await frame.frameElement()
       const box = (await owner.isVisible()) && (await owner.boundingBox())
       if (!box) return undefined
+      const isLoaded = frame.url() !== ''
+      const isPixel = Math.max(box.width, box.height) < LEAST_FRAME_SIZE
+      // Chrome loads a lazy one when it is scrolled to.
+      if (!isPixel && (isLoaded || (await owner.getAttribute('loading')) !== 'lazy')) without = 'missing'
+      if (!isLoaded || !hasRoom()) return undefined
       const reading = await this.#read(frame)
       const away = Math.max(0, box.y - viewportHeight, -(box.y + box.height))
       for (const item of [...reading.elements, ...reading.texts]) item.distance += away
@@ -215,26 +232,35 @@ export class Observer {
       return reading
     }
     const late = new Promise<undefined>((resolve) => setTimeout(resolve, FRAME_LIMIT_MS, undefined).unref())
-    return Promise.race([read().catch(() => undefined), late])
+    return Promise.race([read().catch(() => undefined), late]).then((reading) => reading ?? without)
   }
 
   #numberOf({ numbers }: FrameDocument, id: number): number {
-    const number = numbers.get(id) ?? ++this.#lastNumber
+    const number = numbers.get(id) ?? ++Observer.#lastNumber
     numbers.set(id, number)
     return number
   }
 }
 
-/** What to do for the rest of a long page. */
-function leftOut(shown: PageText[], all: PageText[], lacksElements: boolean): string | undefined {
+/** What to do for the rest of a page. */
+function leftOut(
+  shown: PageText[],
+  all: PageText[],
+  { lacksElements, missingFrames }: { lacksElements: boolean; missingFrames: number },
+): string | undefined {
   const known = new Set(shown)
   const missing = all.filter((it) => !known.has(it) && it.text.trim())
   const next = Math.min(...missing.map(({ top }) => top).filter((top) => top > 0))
   const text = Number.isFinite(next)
     ? `The text goes on below: scroll down by distance ${Math.floor(next)} for the next part.`
     : 'The text ends here; what comes before it is above.'
-  const notes = [missing.length > 0 ? text : [], lacksElements ? 'Only elements in or near the view are listed.' : []]
-  return notes.flat().join(' ') || undefined
+  const notes = [
+    missing.length > 0 && text,
+    lacksElements && 'Only elements in or near the view are listed.',
+    missingFrames > 0 &&
+      `Parts of the page are missing here: ${missingFrames} frame(s) still loading or left out. Read again, or look with_image, before you say that something isn't there.`,
+  ]
+  return notes.filter(Boolean).join(' ') || undefined
 }
 
 /** As many of the items as fit, those nearest to the view first, in their own order. */

@@ -5,14 +5,17 @@
  * @param {typeof import('./hits.page.js').default} parts.createHits
  * @param {typeof import('./identities.page.js').default} parts.createIdentities
  * @param {typeof import('./rows.page.js').default} parts.createRows
+ * @param {typeof import('./tables.page.js').default} parts.createTables
  * @param {ReturnType<typeof import('./same-thing.ts').createSameThing>} parts.sameThing
  * @param {typeof import('@assistant/domain/prices').pricesIn} parts.pricesIn
  */
-export default function createReader({ createHits, createIdentities, createRows, sameThing, pricesIn }) {
+export default function createReader({ createHits, createIdentities, createRows, createTables, sameThing, pricesIn }) {
   const NAME_LIMIT = 200
   const VALUE_LIMIT = 500
   const OPTION_LIMIT = 100
   const TEXT_PIECE = 500
+  /** Of a cell that says no more, all is on one line with its row. */
+  const CELL_LIMIT = 100
   /** More than are ever shown. Describing a field takes a search of the whole document for its labels. */
   const DESCRIBED_LIMIT = 400
   /** Longer text is that of a card or a section, not the words on one control. */
@@ -180,23 +183,36 @@ export default function createReader({ createHits, createIdentities, createRows,
     return texts.join('').trim()
   }
 
+  /** What is cut says so: a model would write the beginning back as the whole. @param {string} value */
+  const shortened = (value) =>
+    value.length > VALUE_LIMIT
+      ? `${value.slice(0, VALUE_LIMIT)}…（共 ${value.length} 字，这里只有前 ${VALUE_LIMIT} 字；要改写，先用 browser_call 读全文）`
+      : value
+
+  /** @param {HTMLSelectElement} select */
+  function optionsOf({ options }) {
+    const listed = [...options].slice(0, OPTION_LIMIT).map(({ label }) => tidy(label))
+    const more = options.length - listed.length
+    return more > 0 ? [...listed, `…（还有 ${more} 项没列出，也能选）`] : listed
+  }
+
   /** @param {Element} element */
   function describe(element) {
+    const value = isPassword(element) ? undefined : contentOf(element)
     const input = element instanceof HTMLInputElement ? element : undefined
     const ariaChecked = element.getAttribute('aria-checked')
-    const options = element instanceof HTMLSelectElement ? [...element.options].slice(0, OPTION_LIMIT) : undefined
     return {
       role: roleOf(element) || 'generic',
       name: nameOf(element),
       type: input?.type,
-      value: isPassword(element) ? undefined : contentOf(element)?.slice(0, VALUE_LIMIT).toWellFormed(),
+      value: value && shortened(value).toWellFormed(),
       checked: input?.matches('[type=checkbox i], [type=radio i]')
         ? input.checked
         : ariaChecked
           ? ariaChecked === 'true'
           : undefined,
       disabled: element.matches(':disabled, [aria-disabled=true]') || undefined,
-      options: options?.map(({ label }) => tidy(label)),
+      options: element instanceof HTMLSelectElement ? optionsOf(element) : undefined,
     }
   }
 
@@ -224,6 +240,22 @@ export default function createReader({ createHits, createIdentities, createRows,
     /** @type {{text: string, top: number, distance: number}[]} */
     const texts = []
     const range = document.createRange()
+    const tables = createTables({ isShown: (element) => isLaidOut(element, getComputedStyle(element)) })
+
+    /** @type {(cell: Element, signs: {before: string, after: string}, visitChildren: () => void) => void} */
+    const visitCell = (cell, { before, after }, visitChildren) => {
+      const { top, bottom } = cell.getBoundingClientRect()
+      /** @param {string} sign */
+      const add = (sign) => texts.push({ text: ` ${sign} `, top, distance: distance(top, bottom) })
+      const start = add(before)
+      visitChildren()
+      const length = texts.slice(start).reduce((sum, { text }) => sum + text.trim().length, 0)
+      if (length === 0) add(tables.signIn(cell))
+      if (length <= CELL_LIMIT) {
+        for (const piece of texts.slice(start - 1)) piece.text = piece.text.replaceAll('\n', ' ')
+      }
+      add(after)
+    }
 
     /** @type {(node: Node, visible: boolean) => void} */
     const visit = (node, visible) => {
@@ -261,8 +293,14 @@ export default function createReader({ createHits, createIdentities, createRows,
         const last = texts.at(-1)
         if (last && !last.text.endsWith(gap)) last.text += gap
       }
+      const visitChildren = () => {
+        for (const child of childrenOf(node)) visit(child, shown)
+      }
+      if (node instanceof HTMLTableElement) tables.enter(node)
+      const signs = visible ? tables.signsAround(node) : undefined
       separate()
-      for (const child of childrenOf(node)) visit(child, shown)
+      if (signs) visitCell(node, signs, visitChildren)
+      else visitChildren()
       separate()
     }
     visit(document.body ?? document.documentElement, true)

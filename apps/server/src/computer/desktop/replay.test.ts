@@ -58,6 +58,22 @@ test('a new query or title is the same page, and the live run stays', async () =
   expect(host.endRun).not.toHaveBeenCalled()
 })
 
+test('an answer to a page’s dialog is for what that asks, and needs no page that can be read', async () => {
+  const { host, sessions } = testDesktop()
+  const lease = sessions.lease('a', 'chat:1')
+  lease.use()
+  await lease.lookPage()
+  const dialog = { id: 'd1', type: 'confirm', message: '提交订单？' }
+  host.answers.browser_click = () => answer(JSON.stringify({ dialog }))
+  host.answers.browser_read = () => failure('a dialog is open')
+  await lease.call('browser_click', { n: 2 })
+  const args = { command: { type: 'tab_handle_js_dialog', dialog_id: 'd1', action: 'accept' } }
+  const { seen } = lease.sight('browser_call', args)
+  expect(seen?.elements).toEqual({ d1: 'confirm "提交订单？"' })
+  await sessions.replay({ sessionId: 'a', run: lease.runId, tool: 'browser_call', args, reason: '', seen })
+  expect(host.called).toContain('browser_call')
+})
+
 test('a run that had ended is ended again afterwards', async () => {
   const { host, lease, replay } = await proposed('computer_click', { x: 1 })
   await lease.release('cancelled')

@@ -7,7 +7,7 @@ import { settlesWithin } from '#core/util/abort.ts'
 import { isRecord, parseJson } from '#core/util/json.ts'
 import { head, tail } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { withoutRow } from '../policy/steps.ts'
+import { dialogAnswer, withoutRow } from '../policy/steps.ts'
 import { LostStepError } from './backend.ts'
 import type { DesktopLease } from './lease.ts'
 import { plainText, resultText } from './results.ts'
@@ -32,7 +32,8 @@ export async function replayApproved(
   { tool, args, seen }: ProposalData<'computer.desktop'>,
 ): Promise<string> {
   if (seen && isBrowserTool(tool)) {
-    await checkPage(run, seen)
+    // A page can't be read while its dialog is open. That one has an id, and is answered or refused by it.
+    if (!dialogAnswer(args)) await checkPage(run, seen)
   } else if (seen?.pid !== undefined && seen.windowId !== undefined) {
     await checkWindow(run, { pid: seen.pid, windowId: seen.windowId }, seen)
   }

@@ -12,6 +12,13 @@ export interface BrowserProgressEntry {
   observedText?: string
 }
 
+/** One that the page itself has opened, and that halts it. */
+interface PageDialog {
+  id: string
+  type: string
+  message: string
+}
+
 const MAX_PROGRESS = 64
 
 /** The windows and the page that one run has seen. The policy judges a step by them. */
@@ -19,10 +26,16 @@ export class RunMemory {
   readonly #windows = new Map<string, WindowSnapshot>()
   #latestWindow?: WindowSnapshot
   #page?: PageSnapshot
+  #dialog?: PageDialog
   #progress: BrowserProgressEntry[] = []
 
   get page(): PageSnapshot | undefined {
     return this.#page
+  }
+
+  /** The last one. It may have been answered. */
+  get dialog(): PageDialog | undefined {
+    return this.#dialog
   }
 
   /** The oldest first. */
@@ -52,8 +65,9 @@ export class RunMemory {
   #notePage(tool: string, args: DesktopArguments, result: DesktopToolResult): void {
     const page = parsePage(result)
     this.#page = page ?? this.#page
-    const answer = result.isError ? undefined : parseJson(plainText(result))
-    if (answer === undefined) return
+    const answer = parseJson(plainText(result))
+    this.#dialog = dialogIn(answer) ?? this.#dialog
+    if (result.isError || answer === undefined) return
     const entry = readEntry(page, answer) ?? (tool === 'browser_call' ? commandEntry(args.command, answer) : undefined)
     if (entry) this.#progress = [...this.#progress, entry].slice(-MAX_PROGRESS)
   }
@@ -67,6 +81,12 @@ export function namedWindow({ pid, window_id: windowId }: DesktopArguments): Win
 
 function keyOf({ pid, windowId }: WindowRef): string {
   return `${pid}:${windowId}`
+}
+
+function dialogIn(answer: unknown): PageDialog | undefined {
+  if (!isRecord(answer) || !isRecord(answer.dialog)) return undefined
+  const { id, type, message } = answer.dialog
+  return { id: String(id), type: String(type), message: String(message) }
 }
 
 function readEntry(page: PageSnapshot | undefined, answer: unknown): BrowserProgressEntry | undefined {

@@ -2,9 +2,10 @@
 import type { ProposalData } from '@assistant/domain/proposals'
 import { sha256Hex } from '#core/util/hash.ts'
 import { isRecord } from '#core/util/json.ts'
-import type { Sight } from '../policy/steps.ts'
+import { head } from '#core/util/text.ts'
+import { dialogAnswer, type Sight } from '../policy/steps.ts'
 import type { RunMemory } from './run-memory.ts'
-import { elementNumber, layoutOf, type PageSnapshot, type WindowSnapshot } from './snapshots.ts'
+import { elementNumber, layoutOf, type WindowSnapshot } from './snapshots.ts'
 import { type DesktopArguments, isBrowserTool } from './tool-host.ts'
 
 export type Seen = NonNullable<ProposalData<'computer.desktop'>['seen']>
@@ -17,18 +18,22 @@ export interface Aim {
 }
 
 export function aimOf(memory: RunMemory, tool: string, args: DesktopArguments): Aim {
-  return isBrowserTool(tool) ? aimOnPage(memory.page, args) : aimInWindow(memory.windowFor(args), stepsOf(tool, args))
+  return isBrowserTool(tool) ? aimOnPage(memory, args) : aimInWindow(memory.windowFor(args), stepsOf(tool, args))
 }
 
 export function layoutHash(window: WindowSnapshot): string {
   return sha256Hex(layoutOf(window)).slice(0, 32)
 }
 
-function aimOnPage(page: PageSnapshot | undefined, { n }: DesktopArguments): Aim {
+function aimOnPage({ page, dialog }: RunMemory, args: DesktopArguments): Aim {
   if (!page) return { sight: { aimed: [], byPoint: false } }
   const { title, text, url, at } = page
-  const label = typeof n === 'number' ? page.elements.get(String(n)) : undefined
-  const elements: Seen['elements'] = label === undefined ? {} : { [String(n)]: label }
+  const elements: Seen['elements'] = {}
+  const label = typeof args.n === 'number' ? page.elements.get(String(args.n)) : undefined
+  if (label !== undefined) elements[String(args.n)] = label
+  if (dialog && dialogAnswer(args)?.id === dialog.id) {
+    elements[dialog.id] = `${dialog.type} ${JSON.stringify(head(dialog.message, 1000))}`
+  }
   return {
     sight: { aimed: Object.values(elements), byPoint: false, window: { title, text, url } },
     seen: { title, url, elements, at },

@@ -27,10 +27,25 @@ test.each<[Verdict, string[]]>([
       '立即支付 过期取消',
     ],
   ],
+  [
+    'payment',
+    ['立即订购', '确认打赏', '立即訂購', 'Order now', 'Donate now', 'Confirm bid', 'https://paypal.me/somebody'],
+  ],
   ['allow', ['耳机 ¥99 1.7万人付款', '200+ 人 购买', '待付款', '未支付', '付款成功', '您购买的商品已发货', '我購買過']],
   ['payment', ['https://a.cn/pay?x=1', 'https://a.cn/checkout', 'https://a.cn/gp/buy/1']],
   ['security', ['系统设置 > 防火墙', 'Privacy&Security', 'x-apple.systempreferences:com.apple.preference.security']],
-  ['allow', ['订阅号', 'list orders', 'check out this', 'repay now', 'a.cn/checkout/history', 'a.cn/payroll']],
+  [
+    'allow',
+    [
+      '订阅号',
+      'list orders',
+      'check out this',
+      'Track your order now',
+      'repay now',
+      'a.cn/checkout/history',
+      'a.cn/payroll',
+    ],
+  ],
   ['security', ['系統設定 > 防火牆', '隱私權與安全性']],
   ['allow', ['System Settings\nPrivacy', '訂閱號', '谁来为高价买单', '想买单词书', 'pay history', 'pay in 3 days']],
 ])('%s: %j', (verdict, texts) => {
@@ -39,6 +54,7 @@ test.each<[Verdict, string[]]>([
 
 const CHECKOUT = { window: { url: 'https://a.cn/checkout' } }
 const AT_A_POINT = { byPoint: true, window: { text: '立即支付' } }
+const answering = (action: string) => ({ command: { type: 'tab_handle_js_dialog', dialog_id: 'd', action } })
 const script = (expression: string) => ({ command: { type: 'playwright_evaluate', tab_id: 1, expression } })
 
 test.each<[string, unknown, Sight, Verdict]>([
@@ -73,6 +89,11 @@ test.each<[string, unknown, Sight, Verdict]>([
   ['browser_key', { key: 'shift+Enter' }, CHECKOUT, 'payment'],
   ['browser_key', { key: 'Tab' }, CHECKOUT, 'allow'],
   ['browser_key', { key: 'Enter' }, { aimed: ['支付'] }, 'allow'],
+  ['browser_key', { key: 'Enter' }, { window: { url: 'https://buy.stripe.com/x' } }, 'payment'],
+  ['browser_call', answering('accept'), CHECKOUT, 'payment'],
+  ['browser_call', answering('dismiss'), CHECKOUT, 'allow'],
+  ['browser_call', answering('accept'), { ...CHECKOUT, aimed: ['alert "库存不足"'] }, 'allow'],
+  ['browser_call', answering('accept'), { aimed: ['confirm "取消支付？"'] }, 'allow'],
   ['browser_call', script(`buttons.find((b) => b.innerText === '立即支付').click()`), {}, 'payment'],
   ['browser_call', script('document.forms[0].requestSubmit()'), CHECKOUT, 'payment'],
   [

@@ -51,13 +51,25 @@ function decideOnPage({ tool, args, texts: labels }: Step, { window }: Sight): S
   const isInput = FILLING.test(tool) || PRESSING.test(tool)
   if (isInput && [...texts, window?.title ?? ''].some(isSecurityPane)) return SECURITY
   if (FILLING.test(tool)) return ALLOW
-  if (tool === 'browser_key') {
-    const submits = typeof args.key === 'string' && /(^|\+)(enter|return|space)$/i.test(args.key)
+  const dialog = dialogAnswer(args)
+  if (tool === 'browser_key' || dialog) {
+    const submits = dialog
+      ? dialog.accepts && !texts.some((label) => CHOICELESS_DIALOG.test(label))
+      : typeof args.key === 'string' && /(^|\+)(enter|return|space)$/i.test(args.key)
     return submits && isPaymentAddress(window?.url ?? '') ? PAYMENT : ALLOW
   }
   if (tool === 'browser_call' && scriptPays(JSON.stringify(args), window?.url ?? '')) return PAYMENT
   return texts.flatMap(withBareNames).some((text) => !isNavigation(text) && namesPayment(text)) ? PAYMENT : ALLOW
 }
+
+/** The answer to a dialog of the page's own (`confirm "提交订单吗？"`), if the step gives one. */
+export function dialogAnswer({ command }: Record<string, unknown>): { id: string; accepts: boolean } | undefined {
+  if (!isRecord(command) || command.type !== 'tab_handle_js_dialog') return undefined
+  return { id: String(command.dialog_id), accepts: command.action === 'accept' }
+}
+
+/** The page goes on in the same way whatever is answered, or is left. */
+const CHOICELESS_DIALOG = /^(alert|beforeunload) /
 
 /**
  * "Pay" and its kin count only as a whole name, and an element's label is never just that: it reads `button "Pay"`, or

@@ -6,14 +6,14 @@ const PAYMENT_TEXT = anyOf(
   // Not "1.7万人付款" below each product, nor the tab "待付款" or the mail "付款成功".
   /(?<!([待已未]|[\d万萬+]\s*人)\s*)(支付|付款|购买|下单)(?!\s*(成功|的|[过過](?![期时時])))/,
   /转账|汇款|结账|结算|(?<!为[^\s，。]{0,20})买单(?![词车反程])|(提交|确认|创建|送出)订单/,
-  /(立即|马上|确认|一键|同意并)(付|缴费|还款|开通|捐款|抢购|买入|[申认]购)|立即买|(确认|提交)预[订定]/,
+  /(立即|马上|确认|一键|同意并)(付|缴费|还款|开通|捐[款赠]|打赏|抢购|订购|买入|[申认]购|出价)|立即买|(确认|提交)预[订定]/,
   /[充储]值|续费|发红包|塞钱|订阅(?!号)/,
   /\bpayment\b/,
   /\bpay\s+(now|with|[$¥€]|(?!(in|by|on|at|for)\b)\S{0,4}\s?\d)/,
   /\bproceed\s+to\s+check\s?out\b/,
   /(create|place|submit)\s+(your\s+)?order/,
-  /(buy|purchase)\s+(it\s+)?now|(buy|rent|donate|send)\s+(for\s+)?[$¥€£]\s?\d/,
-  /(confirm|complete)\s+(your\s+)?(purchase|order|booking|transfer)|send\s+money|transfer\s+(money|funds)|top\s+up/,
+  /(buy|purchase|(?<!your\s+)order|donate|bid)\s+(it\s+)?now|(buy|rent|donate|send)\s+(for\s+)?[$¥€£]\s?\d/,
+  /(confirm|complete|place)\s+(your\s+)?(purchase|order|booking|transfer|bid)|send\s+money|transfer\s+(money|funds)|top\s+up/,
   /subscribe\b/,
   /^\s*(pay|buy|check\s?out|purchase|transfer)\s*$/,
 )
@@ -25,6 +25,8 @@ const PAYMENT_ADDRESS = anyOf(
   /\/(checkout|pay|payments?|billing|cashier)(?!\/(history|list|faq|help|settings|records?)\b)([/?#.]|$)/,
   /\/cart\/confirm|confirm_order|\/gp\/buy\//,
   /\b(paypal\.com|alipay\.com|pay\.weixin\.qq\.com|buy\.taobao\.com|buy\.tmall\.com|trade\.jd\.com)\b/,
+  // Where a link to pay somebody leads.
+  /\b(buy\.stripe\.com|paypal\.me|cash\.app|venmo\.com)\b/,
 )
 
 const SECURITY_PANE = anyOf(

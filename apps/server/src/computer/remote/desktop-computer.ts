@@ -15,8 +15,11 @@ import { e2bSandboxes, type Sandbox, type Sandboxes } from './sandboxes.ts'
 type DesktopConfig = Pick<ServerConfig, 'computerE2bTemplate' | 'e2bApiKey' | 'computerDeploymentId' | 'publicUrl'>
 
 interface ActOptions {
-  /** Awaited just before input is sent. From then on the action never fails: what goes wrong is a warning. */
-  dispatch(): Promise<unknown>
+  /**
+   * Awaited just before input is sent, with the id of the window that will get it. When it fails, nothing is sent. From
+   * then on the action never fails: what goes wrong is a warning.
+   */
+  dispatch(front: string): Promise<unknown>
   /** Where the screenshot is kept in the computer. */
   path: string
   /** Before the input it fails the action with 409. Later it ends only typing: all else is short. */
@@ -30,6 +33,8 @@ export interface Acted {
   mimeType: string
   width: number
   height: number
+  /** The id of the window in front on the screenshot; empty when there is none. */
+  front: string
   /** Where the screenshot lies in the computer. */
   path?: string
   /** The input may or may not have taken effect. */
@@ -97,7 +102,7 @@ export class E2BDesktopComputer implements ComputerBackend {
 
   /** Fails with 409 while the computer or its desktop isn't running. */
   async act(owner: string, action: DesktopAction, { dispatch, path, signal }: ActOptions): Promise<Acted> {
-    const sandbox = await this.#withScreen(owner)
+    const { sandbox, front } = await this.#withScreen(owner)
     const input = scripts.inputScript(action)
     let uncertain = false
     if (input) {
@@ -106,7 +111,7 @@ export class E2BDesktopComputer implements ComputerBackend {
         throw new AppError(texts.onlyAscii, 502)
       }
       if (signal.aborted) throw new NotNowError(texts.interruptedBeforeRun)
-      await dispatch()
+      await dispatch(front)
       const { exitCode, stderr } = await (types ? typed(sandbox, input, signal) : bash(sandbox, input))
       // For a key that it doesn't know, xdotool still exits with 0.
       uncertain = exitCode !== 0 || stderr.includes('No such key name')
@@ -114,16 +119,17 @@ export class E2BDesktopComputer implements ComputerBackend {
 
     const pause = action.action === 'wait' ? (action.duration ?? DEFAULT_WAIT_SECONDS) : input ? SETTLE_SECONDS : 0
     const shot = await bash(sandbox, scripts.screenshotScript(path, pause))
-    const image = Buffer.from(shot.exitCode === 0 && !shot.truncated ? shot.stdout : '', 'base64')
+    const [frontThen = '', picture = ''] = shot.exitCode === 0 && !shot.truncated ? shot.stdout.split('\n') : []
+    const image = Buffer.from(picture, 'base64')
     const taken = image.length > 0
     if (!taken && !input) throw new AppError(texts.screenshotFailed, 502)
     const warning = uncertain ? texts.inputUncertain : taken ? undefined : texts.noScreenshotAfterAction
-    return { ...SCREENSHOT, image, path: taken ? path : undefined, uncertain, warning }
+    return { ...SCREENSHOT, image, front: frontThen, path: taken ? path : undefined, uncertain, warning }
   }
 
   /** A view that is open stays so, and can be asked for while an agent works. Only opening one takes the lease. */
   async desktopUrl(owner: string, underLease: (work: () => Promise<string>) => Promise<string>): Promise<string> {
-    const sandbox = await this.#withScreen(owner)
+    const { sandbox } = await this.#withScreen(owner)
     const open = this.#views.get(sandbox.id)
     if (open && (await succeeds(sandbox, scripts.HAS_VIEW))) return open
     return underLease(async () => {
@@ -136,12 +142,12 @@ export class E2BDesktopComputer implements ComputerBackend {
     })
   }
 
-  async #withScreen(owner: string): Promise<Sandbox> {
+  async #withScreen(owner: string): Promise<{ sandbox: Sandbox; front: string }> {
     const sandbox = await this.#started(owner)
-    const { exitCode } = await bash(sandbox, scripts.HAS_SCREEN)
+    const { exitCode, stdout } = await bash(sandbox, `${scripts.HAS_SCREEN} && ${scripts.FRONT_WINDOW}`)
     if (exitCode === null) throw new AppError(texts.unreachable, 502)
     if (exitCode !== 0) throw new AppError(texts.desktopUnavailable, 409)
-    return sandbox
+    return { sandbox, front: stdout.trim() }
   }
 
   async #started(owner: string): Promise<Sandbox> {

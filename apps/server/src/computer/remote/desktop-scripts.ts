@@ -15,6 +15,8 @@ const until = (check: string) => `for _ in {1..150}; do ${check} && break; sleep
 export const PREPARE_WORKSPACE = `[ -w ${WORKSPACE} ] || sudo -n install -d -o "$(id -u)" -g "$(id -g)" ${WORKSPACE}`
 
 export const HAS_SCREEN = 'xdotool getdisplaygeometry >/dev/null 2>&1'
+/** Prints the id of the window that gets the keys, or an empty line. A menu leaves it in front. */
+export const FRONT_WINDOW = '(xdotool getactivewindow 2>/dev/null || echo)'
 const HAS_WINDOWS = 'pgrep -x xfwm4 >/dev/null'
 
 /** Starts only what is missing. A pause leaves the lock of the last X server on the disk. */
@@ -78,8 +80,9 @@ function xdotoolCalls({ action, coordinate, text = '', scroll_direction = 'down'
   }
 }
 
-/** Saves the screen as a JPEG, and prints that in base64. */
+/** Saves the screen as a JPEG. Prints which window was in front, and then the picture in base64. */
 export function screenshotScript(path: string, afterSeconds: number): string {
   const take = `scrot --pointer --overwrite --quality 80 ${quoted(path)}`
-  return `sleep ${afterSeconds} && mkdir -p ${quoted(posix.dirname(path))} && ${take} && base64 -w0 ${quoted(path)}`
+  const makeFolder = `mkdir -p ${quoted(posix.dirname(path))}`
+  return `sleep ${afterSeconds} && ${makeFolder} && ${FRONT_WINDOW} && ${take} && base64 -w0 ${quoted(path)}`
 }

@@ -125,6 +125,36 @@ withScreen('a chat types into no window that another has brought up since it las
   expect(await where()).toBe('4')
 })
 
+test.skipIf(lacksSandboxes('openbox', 'xmessage'))(
+  'a chat types into no window that a command has brought to the front',
+  async () => {
+    const { computer, desktop, output } = await remote()
+    await computer.start(owner)
+    const front = () => output('xdotool getactivewindow')
+    const show = async (text: string) => {
+      const before = await front()
+      await output(`setsid xmessage -default okay ${text} >/dev/null 2>&1 &`)
+      await expect.poll(front, { timeout: 10_000 }).not.toBe(before)
+    }
+    const press = (key: string) =>
+      desktop.desktopAction(
+        owner,
+        { action: 'key', text: key },
+        { actor: { id: 'a', answered: Promise.resolve() }, idempotencyKey: key },
+      )
+    await output(
+      'setsid openbox >/dev/null 2>&1 & until xprop -root _NET_CLIENT_LIST_STACKING | grep id; do sleep 0.1; done',
+    )
+    await show('mine')
+    expect(await press('Tab')).not.toHaveProperty('warning', texts.desktopTaken)
+    await show('other')
+    expect(await press('Return')).toMatchObject({ warning: texts.desktopTaken, data: expect.stringMatching(/./) })
+    expect(await output('pgrep -c xmessage')).toBe('2\n')
+    expect(await press('Return')).not.toHaveProperty('warning', texts.desktopTaken)
+    await expect.poll(() => output('pgrep -c xmessage')).toBe('1\n')
+  },
+)
+
 withScreen('once input may have been sent, what goes wrong is a warning', async () => {
   const { computer, store, sandbox, act, output } = await remote()
   await computer.start(owner)

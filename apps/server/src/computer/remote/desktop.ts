@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Store } from '#core/db/store.ts'
-import { AppError } from '#core/errors.ts'
+import { AppError, NotNowError } from '#core/errors.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { replaceFile } from '#core/util/private-file.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -14,13 +14,7 @@ import type { DesktopActionOptions, DesktopActionResult, DesktopActor, RemoteDes
 import type { ComputerLeases } from '../service/lease.ts'
 import type { CommandReceipt } from '../service/receipts.ts'
 import { WORKSPACE } from '../service/remote.ts'
-import {
-  type DesktopAction,
-  describeDesktopAction,
-  desktopActionSchema,
-  SCREEN_SIZE,
-  sendsInput,
-} from './desktop-action.ts'
+import { type DesktopAction, describeDesktopAction, desktopActionSchema, SCREEN_SIZE } from './desktop-action.ts'
 import { type Acted, type E2BDesktopComputer, SCREENSHOT } from './desktop-computer.ts'
 
 interface ActionReceipt extends CommandReceipt {
@@ -48,10 +42,13 @@ interface DesktopServices {
 
 /** Of one owner's screen. A restart forgets it, and then nobody is held back. */
 interface ScreenUse {
-  lastActor?: string
-  /** Who has seen the screen since that input. */
-  seenBy: Set<string>
+  /** Who sent the last input, if any was sent. The user, on a page of theirs, is no actor. */
+  lastInput?: { actor?: string }
+  /** Who has seen the screen since that input, and which window was in front then. */
+  seen: Map<string, string>
 }
+
+class UnseenScreenError extends NotNowError {}
 
 const RECEIPTS = 'computer-desktop-actions'
 const SCREENS = 'computer-desktop-screens'
@@ -73,7 +70,7 @@ export class DesktopActions implements RemoteDesktop {
   }
 
   async desktopAction(owner: string, given: unknown, options: DesktopActionOptions = {}) {
-    const { idempotencyKey: key, actor } = options
+    const { idempotencyKey: key } = options
     const { store, leases } = this.#services
     const action = desktopActionSchema.parse(given)
     const id = key ? sha256Hex(`computer-desktop-action:${key}`) : randomUUID()
@@ -84,12 +81,12 @@ export class DesktopActions implements RemoteDesktop {
       const earlier = key ? await store.get<ActionReceipt>(owner, RECEIPTS, id) : undefined
       if (earlier && earlier.actionHash !== actionHash) throw new AppError(texts.desktopOperationIdTaken, 409)
       if (earlier) return this.#repeat(owner, earlier)
-      if (!sendsInput(action) || this.#hasSeen(owner, actor)) {
-        return this.#perform(owner, action, { id, actionHash }, options)
-      }
-      // The key stays free, so that the action can still be sent.
-      const look = await this.#perform(owner, { action: 'screenshot' }, { id: randomUUID() }, options)
-      return { ...look, warning: texts.desktopTaken }
+      return this.#perform(owner, action, { id, actionHash }, options).catch(async (error) => {
+        if (!(error instanceof UnseenScreenError)) throw error
+        // The key stays free, so that the action can still be sent.
+        const look = await this.#perform(owner, { action: 'screenshot' }, { id: randomUUID() }, options)
+        return { ...look, warning: error.message }
+      })
     })
   }
 
@@ -118,13 +115,14 @@ export class DesktopActions implements RemoteDesktop {
     const command = describeDesktopAction(action)
     const begun = { ...names, command, cwd: WORKSPACE, stdout: '', truncated: false, startedAt: now() }
 
-    const dispatch = () => {
-      this.#uses.set(owner, { lastActor: actor?.id, seenBy: new Set() })
-      return save({ ...begun, status: 'interrupted', stderr: texts.dispatching })
+    const dispatch = async (front: string) => {
+      if (actor && !knowsScreen(this.#uses.get(owner), actor, front)) throw new UnseenScreenError(texts.desktopTaken)
+      this.#uses.set(owner, { lastInput: { actor: actor?.id }, seen: new Map() })
+      await save({ ...begun, status: 'interrupted', stderr: texts.dispatching })
     }
     const stop = AbortSignal.any([leases.closing, ...(signal ? [signal] : [])])
     const options = { dispatch, path: desktopShot(names.id), signal: stop }
-    const acted = await computer.act(owner, action, options).catch(async (error) => {
+    const { front, ...acted } = await computer.act(owner, action, options).catch(async (error) => {
       // A refusal leaves the key free: the action may be asked for again once the computer runs.
       if (error instanceof AppError && error.status === 409) throw error
       const stderr = error instanceof Error ? error.message : texts.actionFailed
@@ -134,8 +132,9 @@ export class DesktopActions implements RemoteDesktop {
 
     const { uncertain, warning, width, height, image, mimeType } = acted
     // After another's input that is a new object.
-    const use = this.#uses.get(owner)
-    if (actor && image.length > 0) void actor.answered.then(() => use?.seenBy.add(actor.id))
+    const use = this.#uses.get(owner) ?? { seen: new Map() }
+    this.#uses.set(owner, use)
+    if (actor && image.length > 0) void actor.answered.then(() => use.seen.set(actor.id, front))
     const outcome = uncertain
       ? { status: 'interrupted' as const, stderr: warning ?? texts.inputUnknown }
       : { status: 'succeeded' as const, stderr: '', exitCode: 0 }
@@ -151,12 +150,6 @@ export class DesktopActions implements RemoteDesktop {
       const unsaved = uncertain ? texts.unsavedAfterUncertain(warning ?? '') : texts.unsavedAfterAction
       return resultOf(receipt, { ...acted, warning: unsaved })
     }
-  }
-
-  /** Whether the screen is as this chat or task knows it. The user's own pages show it live. */
-  #hasSeen(owner: string, actor: DesktopActor | undefined): boolean {
-    const use = this.#uses.get(owner)
-    return !use || !actor || use.lastActor === actor.id || use.seenBy.has(actor.id)
   }
 
   async #repeat(owner: string, receipt: ActionReceipt) {
@@ -178,7 +171,15 @@ export class DesktopActions implements RemoteDesktop {
   }
 }
 
-function resultOf(receipt: ActionReceipt, acted: Acted): DesktopActionResult & Acted {
+/** Whether the input meets what this chat or task has seen. A command may have brought up another window since. */
+function knowsScreen(use: ScreenUse | undefined, { id }: DesktopActor, front: string): boolean {
+  const seen = use?.seen.get(id)
+  return seen === undefined ? !use?.lastInput || use.lastInput.actor === id : seen === front
+}
+
+type Shown = Omit<Acted, 'front'>
+
+function resultOf(receipt: ActionReceipt, acted: Shown): DesktopActionResult & Shown {
   return { receipt, ...acted, data: acted.image.toString('base64') }
 }
 

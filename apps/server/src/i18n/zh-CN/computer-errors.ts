@@ -67,7 +67,7 @@ export const computerErrors = {
   noScreenshot: '桌面还没有截图。',
   onlyAscii: '没有输入：这台电脑上没有 xmodmap 和 xclip，打不了中文。把文字存成文件，再从桌面上打开。',
   desktopTaken:
-    '没有发送这个动作：你上次看过桌面之后，另一个对话或任务操作过它。附上的是现在的画面，看过之后再决定下一步。',
+    '没有发送这个动作：你上次看过桌面之后，另一个对话或任务操作过它，或者最前面换了窗口。附上的是现在的画面，看过之后再决定下一步。',
   inputUncertain: '不确定桌面输入有没有生效，它可能已经执行了。重复这个动作之前先看一张新截图，不要自动重试。',
   screenshotFailed: '桌面截图失败。',
   noScreenshotAfterAction: '动作已执行，但没能截图。重试这个动作之前先截一张图。',

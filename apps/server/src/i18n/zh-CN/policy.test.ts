@@ -36,6 +36,15 @@ test.each<[string, Parameters<typeof policy.desktopTitle>, string]>([
     ['browser_click', { n: 12 }, { title: '订单', url: 'https://shop.test', elements: {} }],
     '在网页里：点击网页元素 [12]（订单）',
   ],
+  [
+    'what a dialog asks',
+    [
+      'browser_call',
+      { command: { type: 'tab_handle_js_dialog', action: 'accept' } },
+      { title: '收银台', elements: { d: 'confirm "付款？"' } },
+    ],
+    '在网页里：确认「confirm "付款？"」（收银台）',
+  ],
   ['coordinates at the left edge', ['computer_click', { x: 0, y: 40 }], '在本机桌面：点击坐标 (0, 40)'],
   [
     'the URL of a page without a title',

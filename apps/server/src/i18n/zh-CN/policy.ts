@@ -49,7 +49,8 @@ export const policy = {
   deleteTitle: (display: string) => `永久删除：${display}`,
   desktopTitle: (tool: string, args: StepArguments, seen?: SeenView) => {
     const prefix = tool.startsWith('browser_') ? '在网页里：' : '在本机桌面：'
-    const verb = desktopVerbs[tool] ?? tool.replace(/^(computer|browser)_/, '')
+    const isDialog = Object(args.command).type === 'tab_handle_js_dialog'
+    const verb = isDialog ? '确认' : (desktopVerbs[tool] ?? tool.replace(/^(computer|browser)_/, ''))
     const place = seen?.title || seen?.url
     return `${prefix}${verb}${stepTarget(args, seen)}${place ? `（${cut(place, 40)}）` : ''}`
   },

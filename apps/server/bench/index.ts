@@ -23,6 +23,9 @@ const THREAD_AGES = [10, 100, 1000]
 /** 10 MB of messages, as an agent's main thread comes to hold. */
 const WORKING_TURNS = 1000
 const RESULTS_EACH_TURN = 3
+/** Each of 1 MB. */
+const PHOTOS = 50
+const HAND_OFFS = 100
 const MEMORIES = 5000
 const AT_ONCE = 50
 const DEADLINE_MS = 8 * 60_000
@@ -51,9 +54,18 @@ const env: ServerOptions['env'] = { ...provider.env, NODE_OPTIONS: process.env.N
 await seedThreads(dataDir, [
   ...THREAD_AGES.map((turns) => ({ threadId: `old-${turns}`, turns })),
   { threadId: 'working', turns: WORKING_TURNS, results: RESULTS_EACH_TURN },
+  { threadId: 'photos', turns: PHOTOS, photos: true },
+  { threadId: 'hand-offs', turns: HAND_OFFS, handOffs: true },
 ])
 await withServer(measureTurns)
-await withServer(measureWorkingThread)
+await withServer(async (server) => {
+  // Its model is sent a summary, so what is added is the cost of the thread itself.
+  await measureThread(server, 'working', `${WORKING_TURNS} earlier turns with ${RESULTS_EACH_TURN} results`)
+})
+await withServer(async (server) => {
+  await measureThread(server, 'photos', `${PHOTOS} photos`)
+  await measureThread(server, 'hand-offs', `${HAND_OFFS} hand-offs`)
+})
 for (let count = 0; count < BURST_SERVERS; count++) await withServer(measureBursts)
 await measureStarts('')
 await seedMemories(dataDir, MEMORIES)
@@ -86,12 +98,10 @@ async function measureTurns(server: ServerProcess): Promise<void> {
   }
 }
 
-/** Its model is sent a summary, so what is added is the cost of the thread itself. */
-async function measureWorkingThread(server: ServerProcess): Promise<void> {
-  const thread = new Conversation(server, 'working')
-  // The first turn has the summary made.
+async function measureThread(server: ServerProcess, threadId: string, name: string): Promise<void> {
+  const thread = new Conversation(server, threadId)
+  // A first turn may have a summary made.
   for (let round = 0; round < WARM_UPS; round++) await thread.say()
-  const name = `${WORKING_TURNS} earlier turns with ${RESULTS_EACH_TURN} results`
   for (let round = 0; round < ROUNDS; round++) record(name, await sideBySide(() => thread.say(), 0))
 }
 

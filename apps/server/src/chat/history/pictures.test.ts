@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ContentPart } from '../messages/content.ts'
 import type { ChatMessage } from '../messages/types.ts'
-import { withNewestPictures } from './pictures.ts'
+import { withNewestPhotos, withNewestPictures } from './pictures.ts'
 
 const picture: ContentPart = { type: 'image', source: { type: 'data', value: 'AAAA', mimeType: 'image/png' } }
 const screenshot = JSON.stringify([{ type: 'text', content: '桌面' }, picture])
@@ -33,4 +33,17 @@ test('the results among events are thinned in the same way', () => {
   const result = { type: 'TOOL_CALL_RESULT', content: screenshot }
   const end = { type: 'RUN_FINISHED' }
   expect(withNewestPictures([result, result, end])).toEqual([{ ...result, content: replaced }, result, end])
+})
+
+test('of years of photos a page gets the newest', () => {
+  const value = 'A'.repeat(40_000_000)
+  const photo = (id: string): ChatMessage => ({
+    id,
+    role: 'user',
+    content: [{ type: 'image', source: { type: 'data', value } }],
+  })
+  const messages = [photo('a'), photo('b'), photo('c')]
+  const [oldest, ...newest] = withNewestPhotos(messages)
+  expect(oldest?.content).toEqual([{ type: 'text', text: zhCN.history.oldPicture }])
+  expect(newest.every((message, index) => message === messages[index + 1])).toBe(true)
 })

@@ -10,19 +10,39 @@ interface Item {
   content?: unknown
 }
 
+const SHOWN_PHOTO_BYTES = 100_000_000
+
 /** Of a list of messages or events, only the last one that holds pictures keeps them. */
 export function withNewestPictures<T extends Item>(list: readonly T[]): T[] {
   const newest = list.findLastIndex(holdsPictures)
   return list.map((item, index) => (index < newest ? withoutPictures(item) : item))
 }
 
+/** A page can take only so much, and a string hold only so much: of the user's own pictures the newest are shown. */
+export function withNewestPhotos<T extends Item>(messages: readonly T[]): T[] {
+  let room = SHOWN_PHOTO_BYTES
+  const shown = messages.toReversed().map((message) => {
+    const size = message.role === 'user' ? pictureBytes(message) : 0
+    const kept = Math.max(0, room)
+    room -= size
+    return size > kept ? withoutPictures(message, undefined, kept) : message
+  })
+  return shown.reverse()
+}
+
 export function holdsPictures(item: Item): boolean {
   return partsOf(item)?.some(isPicture) === true
 }
 
-/** As they are sent, so 0 says that there are none. */
+const sizes = new WeakMap<Item, number>()
+
+/** As they are sent, so 0 says that there are none. Asked of a whole thread before each call of the model. */
 export function pictureBytes(item: Item): number {
-  return partsOf(item)?.reduce((sum, part) => sum + (part.type === 'text' ? 0 : part.source.value.length), 0) ?? 0
+  const known = sizes.get(item)
+  if (known !== undefined) return known
+  const size = partsOf(item)?.reduce((sum, part) => sum + (part.type === 'text' ? 0 : part.source.value.length), 0) ?? 0
+  sizes.set(item, size)
+  return size
 }
 
 /**

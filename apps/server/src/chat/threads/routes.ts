@@ -5,6 +5,7 @@ import { AppError } from '#core/errors.ts'
 import { readJson } from '#core/http/body.ts'
 import type { AppEnv } from '#core/http/env.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { withNewestPhotos } from '../history/pictures.ts'
 import type { ChatMessage } from '../messages/types.ts'
 import { ThreadNotFoundError } from './errors.ts'
 import { type Threads, threadListing } from './store.ts'
@@ -96,7 +97,7 @@ export function threadRoutes({ threads, runner, classmates, connections }: Threa
       const [owner, threadId] = [c.var.owner, c.req.param('id')]
       const stored = await threads.messages(owner, threadId)
       const shown = await classmates.shown(owner, threadId, stored)
-      return c.json({ messages: shown.map(wireMessage) })
+      return c.json({ messages: withNewestPhotos(shown).map(wireMessage) })
     })
     .get('/:id/events', async (c) => c.json({ events: await threads.events(c.var.owner, c.req.param('id')) }))
     .get('/:id/state', async (c) => c.json({ state: (await threads.state(c.var.owner, c.req.param('id'))) ?? null }))

@@ -4,8 +4,10 @@
  * has taken some away or put them in another order does it hold the whole list, and the runs before it their events:
  * a row takes no more than 256 MB. A running turn has a draft, which storing its run removes.
  */
+import { EventType } from '@ag-ui/core'
 import type { Query } from '#core/db/store.ts'
 import type { ChatEvent } from '../engine/agent.ts'
+import { withoutPictures } from '../history/pictures.ts'
 import type { ChatMessage } from '../messages/types.ts'
 import { type CachedHistory, holdsOnlyCopy, type ThreadCache } from './cache.ts'
 import { compactSafely } from './compaction.ts'
@@ -218,7 +220,10 @@ export class Runs {
     const isTail = beginsWith(head, list)
     const { messages: before, revised } = isTail ? this.#revision(owner, head, list) : { messages: [], revised: [] }
     const added = withTimes(list.slice(before.length), () => run.createdAt)
-    const clean = this.#store.cleanRecord(owner, { events: compactSafely(run.events), messages: added })
+    const clean = this.#store.cleanRecord(owner, {
+      events: compactSafely(run.events).map(withoutInputPictures),
+      messages: added,
+    })
     // Earlier messages stay the very same objects: their sizes and encodings are remembered by identity.
     const cached = new Set(head.messages)
     const own = clean.messages.map((one) => (cached.has(one) ? one : asRead(one)))
@@ -291,6 +296,13 @@ async function emptyEarlierLists(query: Query, threadId: string, seq: number): P
      ), 0)`,
     [threadId, seq],
   )
+}
+
+/** The run's messages have them. */
+function withoutInputPictures(event: ChatEvent): ChatEvent {
+  if (event.type !== EventType.RUN_STARTED || !event.input) return event
+  const messages = event.input.messages.map((message) => withoutPictures(message))
+  return { ...event, input: { ...event.input, messages } }
 }
 
 /** Earlier releases kept one in the newest run. */

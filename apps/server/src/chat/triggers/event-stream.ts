@@ -2,8 +2,9 @@ import { EventType } from '@ag-ui/core'
 import { backgroundFailure } from '#core/log/index.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ChatEvent } from '../engine/agent.ts'
-import { holdsPictures } from '../history/pictures.ts'
+import { holdsPictures, withNewestPhotos } from '../history/pictures.ts'
 import type { ChatMessage } from '../messages/types.ts'
+import { withOldResultsCut } from './old-results.ts'
 
 export interface EventStreamOptions {
   /** A comment line goes out after so much silence. */
@@ -69,7 +70,9 @@ function frame(event: ChatEvent): Buffer<ArrayBuffer> {
   if (event.type !== EventType.MESSAGES_SNAPSHOT) return Buffer.from(`data: ${JSON.stringify(event)}\n\n`)
   const { messages, ...others } = event
   const opening = JSON.stringify({ ...others, messages: [] }).slice(0, -']}'.length)
-  const list = messages.flatMap((message, index) => (index > 0 ? [COMMA, encoded(message)] : [encoded(message)]))
+  const list = withOldResultsCut(withNewestPhotos(messages)).flatMap((message, index) =>
+    index > 0 ? [COMMA, encoded(message)] : [encoded(message)],
+  )
   return Buffer.concat([Buffer.from(`data: ${opening}`), ...list, Buffer.from(']}\n\n')])
 }
 

@@ -1,5 +1,6 @@
 import { type AgentSubscriber, type BaseEvent, HttpAgent } from '@ag-ui/client'
 import { EventType } from '@ag-ui/core'
+import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { chatWith, OWNER } from '../../../test/conversation.ts'
@@ -71,6 +72,23 @@ test('a page talks, with tools, and what it sends back after a snapshot counts o
   expect(await stored()).toEqual(['Hi', undefined, expect.any(String), '你好', 'More', 'Again'])
   expect(contents()).toEqual(await stored())
   expect(sent().history.map(({ role }) => role)).toEqual(['user', 'assistant', 'tool', 'assistant', 'user'])
+})
+
+test('a large photo is kept as a small one, and only once', async () => {
+  const { post, threads, sent } = await serve(['A dog'])
+  const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const
+  const photo = sharp({ create: { width: 1600, height: 1600, channels: 3, background: 'red', noise } })
+  const value = (await photo.png().toBuffer()).toString('base64')
+  const content = [{ type: 'image', source: { type: 'data', value, mimeType: 'image/png' } }]
+  await (await post('/agent/default/run', { ...input, messages: [{ ...hi, content }] })).text()
+
+  const [message] = await threads.messages(OWNER, 't')
+  const small = { type: 'image', source: { type: 'data', value: expect.any(String), mimeType: 'image/jpeg' } }
+  expect(message?.content).toEqual([small])
+  expect(JSON.stringify(message).length).toBeLessThan(value.length / 2)
+  expect(JSON.stringify(sent().history)).toContain('data:image/jpeg;base64,/9j/')
+  const { runs } = await threads.runs.loadRuns('t')
+  expect(JSON.stringify(runs.map(({ events }) => events))).not.toContain('/9j/')
 })
 
 test('what a page sends back of the thread is not looked at, so that it can refuse no new message', async () => {

@@ -18,6 +18,7 @@ import { ThreadBusyError } from '../threads/errors.ts'
 import type { Threads } from '../threads/store.ts'
 import type { PgliteAgentRunner } from '../turns/runner.ts'
 import { type EventStreamOptions, eventStream, singleEvent } from './event-stream.ts'
+import { withSmallerPhotos } from './photos.ts'
 import { remoteAgent } from './remote-agent.ts'
 import { readRunInput, threadRequestSchema } from './run-input.ts'
 
@@ -39,7 +40,7 @@ interface TurnEnv {
   Variables: AppEnv['Variables'] & { input: Omit<RunInput, 'runId'> }
 }
 
-const RESULT_PATIENCE_MS = 30_000
+const RESULT_PATIENCE_MS = 120_000
 const stopSchema = z.object({ runId: z.string().optional() })
 
 export function makeRuntime(options: RuntimeOptions): Hono<AppEnv> {
@@ -77,7 +78,7 @@ export function makeRuntime(options: RuntimeOptions): Hono<AppEnv> {
     const stored = await threads.messageIds(c.var.owner, request.threadId).catch(() => new Set())
     const { data: input, error: invalid } = readRunInput(request, stored)
     if (invalid) return invalidBody(c, invalid)
-    c.set('input', input)
+    c.set('input', { ...input, messages: await withSmallerPhotos(input.messages) })
     return next()
   }
 

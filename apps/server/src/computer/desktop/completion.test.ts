@@ -1,3 +1,4 @@
+import { readdir } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import { DEFAULT_OWNER } from '#core/identity.ts'
 import { temporaryFolder } from '../../../test/config.ts'
@@ -29,6 +30,7 @@ test('the picture is of the tab that was looked into last, though a window was s
   expect(host.calls.at(-1)?.args).toEqual({ command: { type: 'tab_screenshot', tab_id: 6 } })
   const { bytes } = await artifacts.read('me', shot.status === 'saved' ? shot.artifactId : '')
   expect([...bytes]).toEqual([0, 255, 7])
+  expect(await readdir(lease.screenshots)).toEqual([])
   expect(await capture()).toEqual(shot)
 })
 

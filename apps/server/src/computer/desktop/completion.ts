@@ -1,7 +1,9 @@
 /** The last picture of a task that worked on the desktop: of its own page or window, never of the whole screen. */
+import { rm } from 'node:fs/promises'
 import { z } from 'zod'
 import { sha256Hex } from '#core/util/hash.ts'
 import { parseJson } from '#core/util/json.ts'
+import { smallerPicture } from '#core/util/smaller-picture.ts'
 import { messageOf } from '#core/util/text.ts'
 import type { Artifacts } from '../artifacts/artifacts.ts'
 import type { ArtifactContext } from '../artifacts/types.ts'
@@ -14,7 +16,7 @@ import type { DesktopImage, DesktopRunId } from './tool-host.ts'
 
 /** Kept in the task's state as `completionScreenshot`. */
 export type CompletionScreenshot =
-  | { status: 'saved'; artifactId: string; path: string; run: DesktopRunId; source: Source; sha256: string }
+  | { status: 'saved'; artifactId: string; run: DesktopRunId; source: Source; sha256: string }
   | { status: 'unavailable'; reason: string }
 
 type Source = { tabId: number; url: string } | WindowRef
@@ -36,15 +38,23 @@ export async function captureCompletion(
   context: ArtifactContext,
 ): Promise<CompletionScreenshot> {
   try {
-    const { image, source } = await lastPicture(lease)
+    const { image: taken, source } = await lastPicture(lease)
+    const image = await smaller(taken)
     const extension = extensionOf(image)
     const name = `${sha256Hex(lease.runId)}-completion.${extension}`
     const path = await saveScreenshot(lease.screenshots, name, image)
-    const { artifact, version } = await artifacts.present(owner, { path, title: `任务完成画面.${extension}` }, context)
-    return { status: 'saved', artifactId: artifact.id, path, run: lease.runId, source, sha256: version.sha256 }
+    const shown = artifacts.present(owner, { path, title: `任务完成画面.${extension}` }, context)
+    // The artifact has a copy, and a routine takes such a picture at every run.
+    const { artifact, version } = await shown.finally(() => rm(path, { force: true }))
+    return { status: 'saved', artifactId: artifact.id, run: lease.runId, source, sha256: version.sha256 }
   } catch (error) {
     return { status: 'unavailable', reason: messageOf(error) }
   }
+}
+
+async function smaller(image: DesktopImage): Promise<DesktopImage> {
+  const jpeg = await smallerPicture(Buffer.from(image.data, 'base64'))
+  return jpeg ? { ...image, data: jpeg.toString('base64'), mimeType: 'image/jpeg' } : image
 }
 
 function lastPicture(lease: Lease): Promise<Picture> {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { DEFAULT_OWNER as OWNER } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Classroom, classroom, PARENT, RECEIVER, until } from '../../../../test/classmates.ts'
@@ -134,6 +134,23 @@ test('after a restart without the worker, events are re-addressed and steps show
   let replayed = ''
   for await (const event of runner.connect({ owner: OWNER, threadId: 't' })) replayed += JSON.stringify(event)
   expect(replayed).toContain(`classmate-end:${runId}`)
+})
+
+test('the steps of work that has ended are read once, until its thread or the name changes', async () => {
+  const room = await classroom([scripted(toolCall('look', { result: 1 })), saying('好')])
+  const { id: runId } = await room.send()
+  await room.outcome()
+  const reading = vi.spyOn(room.threads, 'messages')
+  const shown = () => room.classmates.shown(OWNER, 't', parentMessages(runId))
+  const first = await shown()
+  expect(await shown()).toEqual(first)
+  expect(reading).toHaveBeenCalledTimes(1)
+
+  await room.agents.update(OWNER, RECEIVER, { name: '小新' })
+  expect((await shown()).map(({ metadata }) => metadata?.classmate?.name)).toContain('小新')
+  await room.threads.reload(OWNER)
+  await shown()
+  expect(reading).toHaveBeenCalledTimes(3)
 })
 
 test('calls of one message become steps with ids of their own; one without a result is none yet', async () => {

@@ -2,8 +2,10 @@
 import type { Store } from '#core/db/store.ts'
 import type { BusEvent, BusEventType } from '#core/events/bus.ts'
 import { isRecord, parseJson } from '#core/util/json.ts'
+import { withNewestPictures } from '../../history/pictures.ts'
 import { type ChatMessage, classmateStep } from '../../messages/types.ts'
 import type { Threads } from '../../threads/store.ts'
+import type { ThreadRow } from '../../threads/types.ts'
 import type { PgliteAgentRunner } from '../../turns/runner.ts'
 import type { Agents } from '../registry.ts'
 import { nameOf } from './names.ts'
@@ -11,7 +13,7 @@ import { CLASSMATE_RUNS, type ClassmateRun, isOfRun } from './types.ts'
 
 export interface DisplayServices {
   store: Pick<Store, 'listByIds'>
-  threads: Pick<Threads, 'messages'>
+  threads: Pick<Threads, 'messages' | 'getThread'>
   runner: Pick<PgliteAgentRunner, 'liveMessages'>
   agents: Pick<Agents, 'get'>
 }
@@ -36,11 +38,17 @@ export async function withSteps(
   const ids = named.filter((id) => id !== undefined)
   if (ids.length === 0) return messages
 
+  const runs = await services.store.listByIds<ClassmateRun>(owner, CLASSMATE_RUNS, ids)
+  const agentIds = [...new Set(runs.map(({ agentId }) => agentId))]
+  const names = new Map(
+    await Promise.all(agentIds.map(async (id) => [id, await nameOf(services.agents, owner, id)] as const)),
+  )
   const stepsAfter = new Map<number, ChatMessage[]>()
-  for (const run of await services.store.listByIds<ClassmateRun>(owner, CLASSMATE_RUNS, ids)) {
+  for (const run of runs) {
     if (run.parentThreadId !== threadId) continue
     const receipt = named.indexOf(run.id)
-    stepsAfter.set(receipt, await stepsOf(services, owner, run, messages[receipt]?.metadata?.at))
+    const name = names.get(run.agentId) ?? run.agentId
+    stepsAfter.set(receipt, await stepsOf(services, owner, run, { name, at: messages[receipt]?.metadata?.at }))
   }
   return messages.flatMap((message, index) => [message, ...(stepsAfter.get(index) ?? [])])
 }
@@ -52,13 +60,40 @@ function runNamedBy({ role, content }: ChatMessage): string | undefined {
   return isRecord(receipt) && receipt.sent === true && typeof receipt.runId === 'string' ? receipt.runId : undefined
 }
 
-/** All steps carry the receipt's time, which keeps them beside it when a page orders messages by time. */
-async function stepsOf(services: DisplayServices, owner: string, run: ClassmateRun, at: string | undefined) {
-  const { runner, threads, agents } = services
+/** How the steps of a hand-off are marked: with its receiver, and the time of its receipt. */
+interface StepMark {
+  name: string
+  at: string | undefined
+}
+
+/**
+ * Those of hand-offs that have ended: a thread may have made hundreds, and is shown after every answer. They are kept
+ * with the row of their hidden thread, since whatever changes what that thread says, a scrub too, makes a new row.
+ */
+const endedSteps = new WeakMap<ThreadRow, Map<string, ChatMessage[]>>()
+
+async function stepsOf(services: DisplayServices, owner: string, run: ClassmateRun, mark: StepMark) {
+  const row = services.threads.getThread(owner, run.threadId)
+  if (!row || run.status === 'running') return readSteps(services, owner, run, mark)
+  const known = endedSteps.get(row) ?? new Map<string, ChatMessage[]>()
+  endedSteps.set(row, known)
+  const key = JSON.stringify([run.id, mark])
+  const steps = known.get(key) ?? withNewestPictures(await readSteps(services, owner, run, mark))
+  known.set(key, steps)
+  return steps
+}
+
+async function readSteps(
+  { runner, threads }: DisplayServices,
+  owner: string,
+  run: ClassmateRun,
+  { name, at }: StepMark,
+): Promise<ChatMessage[]> {
   const { id: runId, threadId, agentId, status } = run
+  const mark = { runId, agentId, name }
   const inThread = runner.liveMessages(owner, threadId) ?? (await threads.messages(owner, threadId))
   const hidden = inThread.filter((message) => isOfRun(run, message))
-  const mark = { runId, agentId, name: await nameOf(agents, owner, agentId) }
+  // The receipt's time keeps them beside it when a page orders messages by time.
   const timed = (step: ChatMessage) => (at ? { ...step, metadata: { ...step.metadata, at } } : step)
 
   const steps = answeredCalls(hidden, `${runId}:`).map((step) => classmateStep(timed(step), mark))

@@ -104,6 +104,18 @@ test('photos that are too large together are sent in vain once, and no other thr
   expect(model.shown()).toHaveLength(30)
 })
 
+test('no model is sent all the photos of a long thread, and a new one rarely changes what stands before it', async () => {
+  await using model = await smallModel(100_000_000, { error: TOO_LARGE })
+  const album = Array.from({ length: 12 }, (_, index) => photo(`p${index}`, 1_000_000))
+  const shown: number[] = []
+  for (const length of [8, 9, 10, 12]) {
+    expect(await model.turn([...album.slice(0, length), hello])).toEqual({ refusals: 0 })
+    shown.push(JSON.stringify(model.shown()).split('base64').length - 1)
+  }
+  expect(shown).toEqual([8, 5, 6, 8])
+  expect(JSON.stringify(model.shown()).split(zhCN.history.oldPicture)).toHaveLength(5)
+})
+
 test('of the photos of one message as many are shown as the provider takes', async () => {
   await using model = await smallModel(50_000, { error: TOO_LARGE })
   const { content } = photo('album')

@@ -7,14 +7,19 @@ import { pictureBytes, withoutPictures } from '../../history/pictures.ts'
 import type { ChatMessage } from '../../messages/types.ts'
 
 export interface RefusedPictures {
-  /** The fewest bytes that were too many for one call. */
-  bytes: number
+  /** The fewest bytes that were too many for one call. Unset as long as none were. */
+  bytes?: number
   /** The messages whose pictures it didn't take, whatever their size: it may see none at all, or one may be broken. */
   messageIds: Set<string>
 }
 
+/** What no call needs, whoever would take it: each step sends all of them again. */
+const MOST_BYTES = 8_000_000
+/** So much goes at once. Where a picture went with every new one, the provider would read the whole thread anew. */
+const DROPPED_BYTES = 4_000_000
+
 export function noneRefused(): RefusedPictures {
-  return { bytes: Number.POSITIVE_INFINITY, messageIds: new Set() }
+  return { messageIds: new Set() }
 }
 
 /** Chooses the pictures that one turn sends. */
@@ -31,11 +36,12 @@ export class TurnPictures {
 
   /** Says how each message goes out: the newest pictures stay. */
   choose(messages: readonly ChatMessage[]): (message: ChatMessage) => ChatMessage {
+    const refused = new Set([...this.#known.messageIds, ...this.#refusedNow])
     /** How many bytes of pictures a message may keep. */
-    const allowed = new Map([...this.#known.messageIds, ...this.#refusedNow].map((id) => [id, 0]))
-    let room = this.#known.bytes / 2
-    // Counting takes time in a long thread, and mostly nothing was ever too large.
-    for (const message of Number.isFinite(room) ? messages.toReversed() : []) {
+    const allowed = new Map([...refused].map((id) => [id, 0]))
+    const { bytes: tooMany = Number.POSITIVE_INFINITY } = this.#known
+    let room = Math.min(roomFor(bytesOf(messages)), tooMany / 2)
+    for (const message of messages.toReversed()) {
       if (allowed.has(message.id)) continue
       const size = pictureBytes(message)
       if (size > room && message.id !== this.#newMessageId) allowed.set(message.id, room)
@@ -43,16 +49,16 @@ export class TurnPictures {
     }
     return (message) => {
       const bytes = allowed.get(message.id)
-      return bytes === undefined ? message : withoutPictures(message, zhCN.models.imageRefused, bytes)
+      if (bytes === undefined) return message
+      const wasRefused = Number.isFinite(tooMany) || refused.has(message.id)
+      return withoutPictures(message, wasRefused ? zhCN.models.imageRefused : zhCN.history.oldPicture, bytes)
     }
   }
 
   /** After a 413. Half of what was too much will do. */
   refuseSize(sent: readonly ChatMessage[]): void {
-    this.#known.bytes = Math.min(
-      this.#known.bytes,
-      sent.reduce((sum, message) => sum + pictureBytes(message), 0),
-    )
+    const bytes = bytesOf(sent)
+    this.#known.bytes = Math.min(this.#known.bytes ?? bytes, bytes)
     this.#newMessageId = undefined
   }
 
@@ -65,4 +71,13 @@ export class TurnPictures {
   accepted(): void {
     for (const id of this.#refusedNow) this.#known.messageIds.add(id)
   }
+}
+
+function bytesOf(messages: readonly ChatMessage[]): number {
+  return messages.reduce((sum, message) => sum + pictureBytes(message), 0)
+}
+
+function roomFor(bytes: number): number {
+  const excess = Math.max(0, bytes - MOST_BYTES)
+  return bytes - Math.ceil(excess / DROPPED_BYTES) * DROPPED_BYTES
 }

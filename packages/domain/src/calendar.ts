@@ -19,7 +19,7 @@ export const eventDraftSchema = z
     start: z.string().min(1),
     end: z.string().min(1),
     allDay: z.boolean().default(false),
-    timeZone: z.string().default('America/Los_Angeles'),
+    timeZone: z.string().default(() => Intl.DateTimeFormat().resolvedOptions().timeZone),
     location: cleanText.max(2000).default(''),
     description: cleanText.max(10_000).default(''),
     attendees: z.array(z.email()).max(50).default([]),

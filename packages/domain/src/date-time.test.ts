@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { localDateTime } from './date-time.ts'
+import { inTimeZone, localDateTime } from './date-time.ts'
 
 test.each([
   ['2026-12-21T16:30:00Z', 'Asia/Shanghai', '2026-12-22', '00:30'],
@@ -10,4 +10,12 @@ test.each([
   ['9999-12-31T20:00:00Z', 'Asia/Shanghai', '+010000-01-01', '04:00'],
 ])('%s in %s', (iso, zone, date, time) => {
   expect(localDateTime(iso, zone)).toEqual({ date, time })
+})
+
+test.each([
+  ['2026-12-29T17:00:00+08:00', 'Europe/Berlin', '2026-12-29T10:00:00+01:00'],
+  ['2026-07-01T03:05:09Z', 'America/St_Johns', '2026-07-01T00:35:09-02:30'],
+  ['2026-07-01T01:00+01:00', 'UTC', '2026-07-01T00:00:00+00:00'],
+])('%s as %s writes it', (dateTime, zone, written) => {
+  expect(inTimeZone(dateTime, zone)).toBe(written)
 })

@@ -21,6 +21,15 @@ export function localDateTime(iso: string, timeZone: string): { date: string; ti
   }
 }
 
+/** The same instant as clocks in `timeZone` show it, with their offset. Fails for a zone that `Intl` doesn't know. */
+export function inTimeZone(dateTime: string, timeZone: string): string {
+  const instant = new Date(dateTime)
+  const named = new Intl.DateTimeFormat('en', { timeZone, timeZoneName: 'longOffset' }).format(instant)
+  const offset = /GMT(.+)/.exec(named)?.[1] ?? '+00:00'
+  const clock = new Date(instant.getTime() - Date.parse(`1970-01-01T00:00:00${offset}`))
+  return clock.toISOString().slice(0, 19) + offset
+}
+
 function isoYear(year: number): string {
   if (year >= 0 && year <= 9999) return String(year).padStart(4, '0')
   return (year < 0 ? '-' : '+') + String(Math.abs(year)).padStart(6, '0')

@@ -75,7 +75,7 @@ const desktopStepSchema = z.object({
 const mcpCallSchema = z.object({
   server: z.string().regex(/^[\w-]{1,32}$/),
   /** What the user knows the server by, where its own name says nothing. */
-  service: z.object({ name: z.string().max(200), source: z.string().max(4096).optional() }).optional(),
+  service: z.object({ name: z.string().max(300), source: z.string().max(4096).optional() }).optional(),
   tool,
   args: toolArguments('MCP arguments are too large'),
   agentId,

@@ -50,6 +50,19 @@ describe('reading', () => {
     expect(bound('timeMax').getTime() - bound('timeMin').getTime()).toBe(744 * 3_600_000)
   })
 
+  test('an event with a zone of its own has the times that clocks show there', async () => {
+    const at = (dateTime: string, timeZone?: string) => ({ dateTime: `2030-05-01T${dateTime}+08:00`, timeZone })
+    const flight = { ...event, start: at('16:00:00', 'Europe/Berlin'), end: at('18:00:00', 'Europe/London') }
+    const imported = { ...event, start: at('16:00:00', 'Office time'), end: at('18:00:00') }
+    const invitation = { ...event, start: at('16:00:00', 'UTC'), end: at('18:00:00', 'UTC') }
+    const { client } = clientOver(() => ({ items: [flight, imported, invitation], timeZone: 'Asia/Shanghai' }))
+    expect(await client.listEvents()).toMatchObject([
+      { start: '2030-05-01T10:00:00+02:00', end: '2030-05-01T11:00:00+01:00', timeZone: 'Europe/Berlin' },
+      { start: '2030-05-01T16:00:00+08:00', end: '2030-05-01T18:00:00+08:00' },
+      { start: '2030-05-01T16:00:00+08:00', end: '2030-05-01T18:00:00+08:00', timeZone: 'UTC' },
+    ])
+  })
+
   test.each([
     [{ items: Array(101).fill(event) }, 100],
     [{ items: [event], nextPageToken: 'more' }, 1],

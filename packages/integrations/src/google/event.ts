@@ -1,5 +1,6 @@
 /** Between Google's event resource and the system's event record. */
 import type { CalendarEvent, EventDraft } from '@assistant/domain/calendar'
+import { inTimeZone } from '@assistant/domain/date-time'
 import { z } from 'zod'
 
 const timeSchema = z.object({ date: z.string(), dateTime: z.string(), timeZone: z.string() }).partial()
@@ -20,13 +21,16 @@ export const googleEventSchema = z.object({
 
 export type GoogleEvent = z.output<typeof googleEventSchema>
 
+/** What programs that send invitations write: nobody's clock shows it. */
+const PLACELESS = /^(UTC|GMT|Etc\/.*)$/
+
 export function eventFromGoogle(resource: unknown, calendarId: string, defaultZone: string): CalendarEvent {
   const { id, summary, start, end, location, description, attendees } = googleEventSchema.parse(resource)
   const allDay = start.date !== undefined
-  const timeOf = ({ date, dateTime }: GoogleEvent['start']) => {
+  const timeOf = ({ date, dateTime, timeZone = start.timeZone }: GoogleEvent['start']) => {
     const time = allDay ? date : dateTime
     if (!time || Number.isNaN(Date.parse(time))) throw new Error('Invalid Google event time range')
-    return time
+    return allDay || !timeZone || PLACELESS.test(timeZone) ? time : onItsOwnClock(time, timeZone)
   }
   return {
     id,
@@ -39,6 +43,16 @@ export function eventFromGoogle(resource: unknown, calendarId: string, defaultZo
     location,
     description,
     attendees: attendees.flatMap(({ email }) => email ?? []),
+  }
+}
+
+/** Google lists all times in the calendar's zone, also beside the name of the event's own. */
+function onItsOwnClock(dateTime: string, timeZone: string): string {
+  try {
+    return inTimeZone(dateTime, timeZone)
+  } catch {
+    // One event from a calendar with zones of its own mustn't take the others along.
+    return dateTime
   }
 }
 

@@ -1,6 +1,6 @@
 /** How the memory asks the summary model, and how much of its reply it believes. */
 import { z } from 'zod'
-import type { Complete, CompleteOptions } from '#chat/engine/model-loop/index.ts'
+import { BACKGROUND_WAITS_MS, type Complete, type CompleteOptions } from '#chat/engine/model-loop/index.ts'
 import type { ModelResolver } from '#chat/models/registry.ts'
 import { type MeteredRun, type Usage, usageRecorder } from '#core/usage/usage.ts'
 import { jsonObjectIn } from '#core/util/json.ts'
@@ -19,14 +19,17 @@ interface Question extends Pick<CompleteOptions, 'system' | 'prompt' | 'timeoutM
   usagePhase: string
 }
 
-/** The object in the reply; an empty one when there is none. Fails when there is no model, or when it fails. */
+/**
+ * The object in the reply; an empty one when there is none. Fails when there is no model, or when it fails for good: a
+ * busy one is asked again for some minutes, since nobody will say the same a second time.
+ */
 export async function ask(
   { models, complete, usage }: AskServices,
   { summaryProfile, run, usagePhase, ...question }: Question,
 ): Promise<Record<string, unknown>> {
   const model = await models.resolve(run.owner, 'summary', summaryProfile)
   const onUsage = usageRecorder(usage, { ...run, profile: model.profile }, usagePhase)
-  return jsonObjectIn(await complete(model, { ...question, onUsage })) ?? {}
+  return jsonObjectIn(await complete(model, { ...question, retryWaitsMs: BACKGROUND_WAITS_MS, onUsage })) ?? {}
 }
 
 /** Those of a list's first entries that fit. What is `null`, or an empty text in an entry, counts as left out. */

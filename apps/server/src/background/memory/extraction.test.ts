@@ -10,8 +10,9 @@ async function setUp() {
   const extractor = new TurnMemories({ ...bench, events: { publish } })
   const ids = { agentId: 'default', agentName: '墨萤', threadId: 't', runId: 'r', userMessageId: 'm' }
   const afterTurn = (user = '我住杭州，今早跑了步') =>
-    extractor.afterTurn(owner, { ...ids, user, assistant: '你住西湖边' })
-  return { ...bench, publish, afterTurn }
+    extractor.afterTurn(owner, { ...ids, saidAt: bench.now(), user, assistant: '你住西湖边' })
+  const prompts = () => bench.complete.mock.calls.map(([, { prompt }]) => prompt)
+  return { ...bench, publish, afterTurn, prompts }
 }
 
 test('what the user said is kept with its source, and the pages are told once', async () => {
@@ -73,6 +74,70 @@ test('a preference of long ago can be replaced, and then has the new date', asyn
     content: '回答详细',
     provenance: '墨萤从对话中自动记下（2030-07-01）',
   })
+})
+
+test.each([
+  ['that was shown whole', '沐沐对鸡蛋过敏', undefined, ['用户住在杭州']],
+  ['that was shown in part', '沐沐'.padEnd(301, '长'), undefined, ['沐沐', '用户住在杭州']],
+  ['that has changed since', '沐沐对鸡蛋过敏', '沐沐对鸡蛋和虾过敏', ['沐沐', '用户住在杭州']],
+])('a reply replaces a memory %s: %s', async (_, content, changed, left) => {
+  const { memories, complete, afterTurn, keep, contents } = await setUp()
+  const { id } = await keep(content)
+  complete.mockImplementation(async () => {
+    if (changed) await memories.revise(owner, id, { content: changed })
+    return JSON.stringify({ memories: [{ ...entry, replaces: id }] })
+  })
+  await afterTurn()
+  expect((await contents()).map((text) => (text.startsWith('沐沐') ? '沐沐' : text))).toEqual(left)
+})
+
+test('what is said while the model is busy waits, and is learned in the order in which it was said', async () => {
+  const { complete, afterTurn, prompts } = await setUp()
+  const busy = Promise.withResolvers<string>()
+  complete.mockReturnValueOnce(busy.promise).mockResolvedValue('{}')
+  const turns = [afterTurn(), afterTurn('不对，我搬到上海了')]
+  await vi.waitFor(() => expect(prompts()).toHaveLength(1))
+  expect(complete.mock.calls[0]?.[1].retryWaitsMs).not.toHaveLength(0)
+  busy.resolve(JSON.stringify({ memories: [entry] }))
+  await Promise.all(turns)
+  expect(prompts()[1]).toContain(entry.content)
+})
+
+test('of what the user has corrected, only short texts are sent each time', async () => {
+  const { memories, complete, afterTurn, keep, prompts } = await setUp()
+  for (const name of ['大姨', '家谱'.padEnd(2000, '长')]) {
+    const { id } = await keep(`${name}生日是初八`)
+    await memories.revise(owner, id, { content: `${name}生日是初九` }, { correctionReason: '记错了' })
+  }
+  complete.mockResolvedValue('{}')
+  await afterTurn()
+  expect(prompts()[0]).toContain('大姨生日是初八')
+  expect(prompts()[0]?.length).toBeLessThan(2000)
+})
+
+test('the provider can reuse what it has read: the question changes only where the words begin', async () => {
+  const { complete, afterTurn, keep, shows, clock, prompts } = await setUp()
+  for (const content of ['用户养猫', '用户喝茶', '用户住在杭州']) await keep(content)
+  for (const topic of ['早上跑步', '晚上喝茶']) await shows(0, 'support', { topic })
+  complete.mockResolvedValue('{}')
+  await afterTurn('早上猫要打疫苗')
+  clock.time = new Date(2030, 5, 10, 12, 59)
+  await afterTurn('晚上想喝茶')
+  const [first = '', second = ''] = prompts().map((prompt) => prompt.split('用户说的话')[0])
+  expect(first).toContain('用户养猫')
+  expect(second).toBe(first)
+})
+
+test.each([
+  ['好的，谢谢！', 0],
+  ['OK 👍', 0],
+  ['知道了～', 0],
+  ['哈哈哈哈哈哈哈哈哈哈哈哈哈哈哈哈哈哈哈哈哈哈哈哈哈哈哈哈哈哈，我升职了', 1],
+])('after %s, the model is asked %i times', async (words, times) => {
+  const { complete, afterTurn, prompts } = await setUp()
+  complete.mockResolvedValue('{}')
+  await afterTurn(words)
+  expect(prompts()).toHaveLength(times)
 })
 
 test('the model sees no pasted text, no lesson and no paused memory, and may answer anything', async () => {

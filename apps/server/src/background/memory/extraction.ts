@@ -3,20 +3,20 @@ import { z } from 'zod'
 import type { Exchange } from '#chat/engine/conversation/memories.ts'
 import type { EventBus } from '#core/events/bus.ts'
 import { sha256Hex } from '#core/util/hash.ts'
+import { SerialQueues } from '#core/util/serial.ts'
 import { head } from '#core/util/text.ts'
 import { localDay } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type AskServices, ask, entries, replyText } from './ask.ts'
-import { type MemoryFormer, mayReplace } from './forming.ts'
-import { isSecret, personalText, verifiedQuote } from './screening.ts'
+import { type MemoryFormer, mayReplace, SEEN_LENGTH } from './forming.ts'
+import { isCourtesy, isSecret, personalText, verifiedQuote } from './screening.ts'
 import type { Memories } from './store.ts'
 import { chosenScope, type Memory, type MemoryOrigin, polarity, scopeChoice } from './types.ts'
 
 interface TurnMemoriesServices extends AskServices {
-  memories: Pick<Memories, 'visibleTo'>
+  memories: Pick<Memories, 'get' | 'visibleTo'>
   former: Pick<MemoryFormer, 'formMemory' | 'observe'>
   events: Pick<EventBus, 'publish'>
-  now?(): Date
 }
 
 const texts = zhCN.memory
@@ -25,7 +25,7 @@ const MAX_TURN_LENGTH = 4000
 const MAX_READ = 10
 const MAX_KEPT = 3
 /** Of what is known already. */
-const MAX_SHOWN = { memories: 60, preferences: 45, length: 200, corrections: 20, observations: 60 }
+const MAX_SHOWN = { memories: 60, preferences: 45, corrections: 20, observations: 60 }
 
 const statement = z.object({
   content: replyText(2, 300),
@@ -48,6 +48,8 @@ const replySchema = z
 
 export class TurnMemories {
   readonly #with: TurnMemoriesServices
+  /** By agent. A busy model can take minutes, and what the user says meanwhile may correct what they said before. */
+  readonly #turns = new SerialQueues()
 
   constructor(services: TurnMemoriesServices) {
     this.#with = services
@@ -55,16 +57,20 @@ export class TurnMemories {
 
   /** Keeps nothing that the user's own words don't back. When it fails, what was written until then stays. */
   async afterTurn(owner: string, turn: Exchange): Promise<Memory[]> {
-    const { former, events, now = () => new Date() } = this.#with
-    const { agentId, threadId, runId, userMessageId: messageId } = turn
     const said = head(personalText(turn.user).trim(), MAX_TURN_LENGTH)
-    if (!said) return []
-    const time = now()
-    const reply = await this.#ask(owner, turn, said, time)
+    if (isCourtesy(said)) return []
+    return this.#turns.run(JSON.stringify([owner, turn.agentId]), () => this.#learn(owner, turn, said))
+  }
+
+  async #learn(owner: string, turn: Exchange, said: string): Promise<Memory[]> {
+    const { former, events } = this.#with
+    const { agentId, threadId, runId, userMessageId: messageId } = turn
+    const known = await this.#with.memories.visibleTo(owner, agentId, said)
+    const reply = await this.#ask(owner, turn, known, said)
 
     const isBacked = ({ content, quote }: Statement) =>
       !isSecret(content) && !isSecret(quote) && said.includes(quote) && verifiedQuote(turn.user, quote)
-    const provenance = texts.formedBy(turn.agentName, localDay(time))
+    const provenance = texts.formedBy(turn.agentName, localDay(turn.saidAt))
     const sourced = ({ content, quote }: Statement) => {
       const contentHash = sha256Hex(content)
       const origin: MemoryOrigin = { attribution: 'user_statement', threadId, messageId, runId, quote, contentHash }
@@ -74,7 +80,8 @@ export class TurnMemories {
 
     const written: (Memory | undefined)[] = []
     for (const entry of reply.memories.filter(isBacked).slice(0, MAX_KEPT)) {
-      const { kind, subject, replaces } = entry
+      const { kind, subject } = entry
+      const replaces = await this.#unchanged(owner, known, entry.replaces)
       written.push(await former.formMemory(owner, { ...sourced(entry), kind, subject, replaces }, targetOf(entry)))
     }
     for (const entry of reply.observations.filter(isBacked).slice(0, MAX_KEPT)) {
@@ -88,16 +95,23 @@ export class TurnMemories {
     return formed
   }
 
-  async #ask(owner: string, turn: Exchange, said: string, now: Date) {
+  /** The new text was written with the old one in view. What somebody has added to that since would be lost. */
+  async #unchanged(owner: string, known: Memory[], id: string | undefined): Promise<string | undefined> {
+    const seen = known.find((memory) => memory.id === id)
+    return seen && (await this.#with.memories.get(owner, seen.id))?.content === seen.content ? id : undefined
+  }
+
+  async #ask(owner: string, turn: Exchange, memories: Memory[], said: string) {
     const { agentId, agentName, summaryProfile, threadId, runId } = turn
-    const memories = await this.#with.memories.visibleTo(owner, agentId, said)
+    // Without its minutes the time stays the same for a while, and the provider needn't read all that follows anew.
+    const hour = new Date(new Date(turn.saidAt).setMinutes(0, 0, 0))
     const reply = await ask(this.#with, {
       system: texts.extract.system(agentName),
       prompt: texts.extract.prompt(
         knownIn(memories, agentId),
         said,
         head(turn.assistant.trim(), MAX_TURN_LENGTH),
-        zhCN.chat.now(now),
+        zhCN.chat.now(hour, { heard: true }),
         correctionsIn(memories),
         observationsIn(memories),
       ),
@@ -115,9 +129,10 @@ function knownIn(memories: Memory[], agentId: string) {
   const known = memories.filter(({ enabled, habit }) => enabled && (!habit || habit.status === 'confirmed'))
   const preferences = known.filter(({ kind }) => kind === 'preference')
   const others = known.filter(({ kind }) => kind === 'fact' || kind === 'episode')
-  return [...preferences.slice(0, MAX_SHOWN.preferences), ...others].slice(0, MAX_SHOWN.memories).map((memory) => ({
+  const chosen = [...preferences.slice(0, MAX_SHOWN.preferences), ...others].slice(0, MAX_SHOWN.memories)
+  return chosen.sort(byAge).map((memory) => ({
     id: memory.id,
-    content: head(memory.content, MAX_SHOWN.length),
+    content: head(memory.content, SEEN_LENGTH),
     scope: memory.scope,
     subject: memory.subject,
     needsSource: !memory.origin,
@@ -126,16 +141,25 @@ function knownIn(memories: Memory[], agentId: string) {
 }
 
 function correctionsIn(memories: Memory[]) {
-  return memories
-    .flatMap(({ corrections, scope }) => corrections.map((correction) => ({ ...correction, scope })))
-    .filter(({ before, after, reason }) => ![before, after, reason].some(isSecret))
-    .slice(0, MAX_SHOWN.corrections)
+  return (
+    memories
+      .flatMap(({ corrections, scope }) => corrections.map((correction) => ({ ...correction, scope })))
+      .filter(({ before, after, reason }) => ![before, after, reason].some(isSecret))
+      // A long one would cost in every turn, and what it corrects is not the model's to replace.
+      .filter(({ before, after }) => Math.max(before.length, after.length) <= SEEN_LENGTH)
+      .slice(0, MAX_SHOWN.corrections)
+      .sort((a, b) => Date.parse(a.at) - Date.parse(b.at))
+  )
 }
 
 function observationsIn(memories: Memory[]) {
-  return memories
-    .flatMap(({ id, observation, content, scope, enabled, habit }) =>
-      observation ? [{ id, topic: observation.topic, content, scope, enabled, ...habit }] : [],
-    )
-    .slice(0, MAX_SHOWN.observations)
+  const observed = memories.filter(({ observation }) => observation).slice(0, MAX_SHOWN.observations)
+  return observed.sort(byAge).map(({ id, observation, content, scope, enabled, habit }) => {
+    return { id, topic: observation?.topic, content, scope, enabled, ...habit }
+  })
+}
+
+/** The same order in every turn, whatever it is about: the provider then has read the most of it. */
+function byAge(a: Memory, b: Memory): number {
+  return a.createdAt.getTime() - b.createdAt.getTime() || (a.id < b.id ? -1 : 1)
 }

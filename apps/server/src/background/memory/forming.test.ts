@@ -33,6 +33,32 @@ describe('a statement', () => {
     expect(await contents()).toEqual(['用户住上海'])
   })
 
+  test('can change again what an earlier one has made of the words of the user', async () => {
+    const { former, keep, contents } = await memoryBench()
+    const { id: replaces } = await keep('沐沐对鸡蛋和腰果过敏')
+    for (const content of ['沐沐对腰果过敏', '沐沐什么都能吃']) {
+      await former.formMemory(owner, { content, replaces, provenance: '对话' }, shared)
+    }
+    expect(await contents()).toEqual(['沐沐什么都能吃'])
+  })
+
+  test('can say again what a later one has replaced: illnesses come back, and so do people', async () => {
+    const { former, contents } = await memoryBench()
+    const first = present(await former.formMemory(owner, { content: '沐沐对鸡蛋过敏' }, shared))
+    for (const content of ['沐沐能吃鸡蛋了', '沐沐对鸡蛋过敏']) {
+      await former.formMemory(owner, { content, replaces: first.id }, shared)
+    }
+    expect(await contents()).toEqual(['沐沐对鸡蛋过敏'])
+  })
+
+  test("of another diet doesn't replace the one before, on whatever subject the model puts both", async () => {
+    const { former, contents } = await memoryBench()
+    for (const content of ['用户不吃羊肉', '用户不吃香菜']) {
+      await former.formMemory(owner, { content, kind: 'preference', subject: '忌口' }, shared)
+    }
+    expect(await contents()).toEqual(['用户不吃羊肉', '用户不吃香菜'])
+  })
+
   test('that is known already gives a source to a memory that has none', async () => {
     const { former, keep, contents } = await memoryBench()
     await keep('User likes tea')

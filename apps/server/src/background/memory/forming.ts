@@ -30,7 +30,8 @@ import {
   scopesOf,
   USER_SCOPE,
 } from './types.ts'
-import { wordsKey } from './words.ts'
+import { isVital } from './vital.ts'
+import { forgottenKey, wordsKey } from './words.ts'
 
 interface MemoryFormerServices {
   store: Pick<Store, 'query' | 'transaction' | 'cleanRecord'>
@@ -66,9 +67,18 @@ interface Behaviour extends Pick<Observation['evidence'][number], 'polarity' | '
 
 const MAX_LESSON_LENGTH = 300
 
+/** How much of a memory the model sees that learns: as much as it may write. */
+export const SEEN_LENGTH = 300
+
+/** Or else a text in its place would lose the rest. */
+export function isSeenWhole({ content }: StoredMemory): boolean {
+  return content.length <= SEEN_LENGTH
+}
+
 /** What the agent formed itself, or what the user has reviewed and shares with all. */
 export function mayReplace(agentId: string, memory: StoredMemory): boolean {
-  return memory.agentId === agentId || (memory.scope === USER_SCOPE && memory.reviewState !== 'unreviewed')
+  const isOpen = memory.agentId === agentId || (memory.scope === USER_SCOPE && memory.reviewState !== 'unreviewed')
+  return isOpen && isSeenWhole(memory)
 }
 
 /** Each operation answers the memory that it formed or changed, and nothing when there was nothing to learn. */
@@ -91,7 +101,7 @@ export class MemoryFormer {
     if (!key || isSecret(content)) return undefined
 
     return agents.holding(owner, agentId, async () => {
-      const { same, forgotten } = await this.#known(owner, agentId, key)
+      const { same, forgotten } = await this.#known(owner, agentId, { content, key })
       if (forgotten) return undefined
       const revision = { agentId, origin, provenance, explicitStatement: true }
       const old = await this.#predecessor(owner, { ...input, replaces }, target)
@@ -122,11 +132,11 @@ export class MemoryFormer {
     if (!key || isSecret(content) || isSecret(lesson.evidence)) return undefined
 
     return agents.holding(owner, agentId, async () => {
-      const { same, forgotten } = await this.#known(owner, agentId, key)
+      const { same, forgotten } = await this.#known(owner, agentId, { content, key })
       if (same || forgotten) return undefined
       const values = { content, provenance, lesson }
       const old = replaces ? await memories.get(owner, replaces) : undefined
-      if (old?.enabled && old.agentId === agentId && isOpenLesson(old, agentId)) {
+      if (old?.enabled && old.agentId === agentId && isOpenLesson(old, agentId) && isSeenWhole(old)) {
         return updateMemory(store.query, owner, old.id, values, `review_state = 'unreviewed'`).catch((error) => {
           if (!hasCode(error, UNIQUE_VIOLATION)) throw error
           return undefined
@@ -161,10 +171,11 @@ export class MemoryFormer {
   }
 
   /** Asks in this order, so that a memory which is being forgotten just now is found by one question or the other. */
-  async #known(owner: string, agentId: string, key: string) {
+  async #known(owner: string, agentId: string, { content, key }: { content: string; key: string }) {
     const { store, memories } = this.#with
     const same = await memories.withWordsKey(owner, agentId, key)
-    return { same, forgotten: await isForgotten(store.query, 'memories_forgotten', owner, scopesOf(agentId), key) }
+    const barred = forgottenKey(content)
+    return { same, forgotten: await isForgotten(store.query, 'memories_forgotten', owner, scopesOf(agentId), barred) }
   }
 
   /** Never a paused memory: it would stay paused, its old text lost and the new one unused. */
@@ -173,8 +184,9 @@ export class MemoryFormer {
     if (!replaces && !hasAspect) return undefined
     const visible = await this.#with.memories.visibleTo(owner, agentId)
     const open = visible.filter((memory) => memory.enabled && mayReplace(agentId, memory))
+    // Who eats no mutton, and then no coriander, eats neither.
     const onThatAspect = (old: Memory) =>
-      hasAspect && old.kind === kind && old.subject === subject && old.scope === scope
+      hasAspect && old.kind === kind && old.subject === subject && old.scope === scope && !isVital(old)
     return open.find(({ id }) => id === replaces) ?? open.find(onThatAspect)
   }
 }
@@ -189,7 +201,7 @@ async function beginHabit(query: Query, owner: string, habitKey: string, behavio
   const { scope, agentId } = target
   const input = parseMemoryInput({ content: zhCN.memory.observationContent(topic), provenance })
   if (await isForgotten(query, 'memories_habits_forgotten', owner, scopesOf(agentId), habitKey)) return
-  if (await isForgotten(query, 'memories_forgotten', owner, scopesOf(agentId), wordsKey(input.content))) return
+  if (await isForgotten(query, 'memories_forgotten', owner, scopesOf(agentId), forgottenKey(input.content))) return
   const observation = { topic, evidence: [], seen: [] }
   await insertMemory(query, owner, { ...input, scope, agentId, reviewState: 'unreviewed', habitKey, observation })
 }

@@ -35,12 +35,14 @@ test('a task leaves at most three lessons, each backed by its record', async () 
   ])
 })
 
-test('a lesson replaces only one that is neither reviewed nor paused', async () => {
+test('a lesson replaces only one that is neither reviewed nor paused, nor too long to be shown whole', async () => {
   const bench = await memoryBench()
   const [open, confirmed] = [await bench.learn('旧经验甲'), await bench.learn('旧经验乙')]
   await bench.memories.revise(owner, confirmed.id, { reviewState: 'confirmed' })
   const paused = await bench.learn('旧经验丙')
   await bench.memories.revise(owner, paused.id, { enabled: false })
+  const long = await bench.learn('旧经验丁')
+  await bench.memories.revise(owner, long.id, { content: '旧经验丁'.padEnd(301, '长') }, { agentId: 'default' })
   bench.replies({
     lessons: [
       lesson('新经验甲', { replaces: open.id }),
@@ -49,5 +51,7 @@ test('a lesson replaces only one that is neither reviewed nor paused', async () 
     ],
   })
   await new TaskLessons(bench).afterTask(owner, finishedTask())
-  expect(await bench.contents()).toEqual(['新经验丙', '新经验乙', '新经验甲', '旧经验丙', '旧经验乙'])
+  expect(bench.complete.mock.calls[0]?.[1].prompt.match(/"replaceable":true/g)).toHaveLength(2)
+  const left = (await bench.contents()).map((content) => content.slice(0, 4))
+  expect(left).toEqual(['新经验丙', '新经验乙', '新经验甲', '旧经验丁', '旧经验丙', '旧经验乙'])
 })

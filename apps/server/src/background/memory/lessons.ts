@@ -5,7 +5,7 @@ import { head } from '#core/util/text.ts'
 import { localDay } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type AskServices, ask, entries, replyText } from './ask.ts'
-import type { MemoryFormer } from './forming.ts'
+import { isOpenLesson, isSeenWhole, type MemoryFormer, SEEN_LENGTH } from './forming.ts'
 import { isSecret } from './screening.ts'
 import type { Memories } from './store.ts'
 import { type LessonInput, taskRecord } from './task-record.ts'
@@ -21,7 +21,6 @@ const texts = zhCN.memory
 const TIMEOUT_MS = 60_000
 const RECORD_BUDGET = 12_000
 const MAX_SHOWN = 40
-const MAX_SHOWN_LENGTH = 200
 const MAX_TITLE_LENGTH = 40
 const MAX_READ = 10
 const MAX_KEPT = 3
@@ -43,7 +42,7 @@ export function isBackedBy(record: string | undefined, { content, basis, evidenc
 
 /** As a model is reminded of it. */
 export function briefLesson({ id, content }: StoredMemory) {
-  return { id, content: head(content, MAX_SHOWN_LENGTH) }
+  return { id, content: head(content, SEEN_LENGTH) }
 }
 
 export class TaskLessons {
@@ -61,7 +60,7 @@ export class TaskLessons {
     const known = (await memories.list(owner, { agentId }))
       .filter(({ kind, scope }) => kind === 'lesson' && scope === agentScope(agentId))
       .slice(0, MAX_SHOWN)
-      .map((lesson) => ({ ...briefLesson(lesson), replaceable: lesson.reviewState === 'unreviewed' }))
+      .map((lesson) => ({ ...briefLesson(lesson), replaceable: isOpenLesson(lesson, agentId) && isSeenWhole(lesson) }))
 
     const time = now()
     const reply = await ask(this.#with, {

@@ -8,7 +8,7 @@ import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { jsonb, type Query, type SqlValue } from '#core/db/store.ts'
 import { correctionSchema, lessonSchema, memoryOriginSchema, observationSchema, type StoredMemory } from './types.ts'
-import { wordsKey } from './words.ts'
+import { forgottenKey } from './words.ts'
 
 export const MEMORY_COLUMNS = `id, owner, content, provenance, enabled, review_state as "reviewState", kind, subject,
   scope, agent_id as "agentId", created_at as "createdAt", updated_at as "updatedAt", corrections, origin,
@@ -100,7 +100,7 @@ function written(values: MemoryValues) {
 type ForgottenTable = 'memories_forgotten' | 'memories_habits_forgotten'
 
 export async function forgetWords(query: Query, { owner, scope, content }: StoredMemory): Promise<void> {
-  const key = wordsKey(content)
+  const key = forgottenKey(content)
   if (!key) return
   await query('insert into memories_forgotten (owner, scope, digest) values ($1, $2, $3) on conflict do nothing', [
     owner,

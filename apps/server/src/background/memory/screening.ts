@@ -1,4 +1,4 @@
-/** What may become a memory: the user's own words, and no secret. */
+/** What may become a memory: the user's own words, if they say anything, and no secret. */
 
 const FENCE = /^\s*(`{3,}|~{3,})(.*)$/s
 
@@ -19,6 +19,15 @@ export function personalText(text: string): string {
 
 export function verifiedQuote(text: string, quote: string): boolean {
   return quote !== '' && text.includes(quote) && personalText(text).includes(quote)
+}
+
+/** Not 是 or 可以, which may answer a question. */
+const COURTESIES =
+  /(?:好的|好嘞|知道了?|明白了?|了解了?|收到|谢谢你?|多谢|谢|辛苦了?|哈|晚安|再见|拜拜|ok(?:ay)?|thanks?(?:you)?|thx)[啊呀啦哦呢]*/gi
+
+/** Nothing, thanks and the like. */
+export function isCourtesy(text: string): boolean {
+  return text.replace(/[^\p{L}\p{N}]/gu, '').replace(COURTESIES, '') === ''
 }
 
 const SECRET_SHAPES = {

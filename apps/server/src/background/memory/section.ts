@@ -1,9 +1,8 @@
 /** What a prompt is told of the memories. */
-import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { isInferred } from './habits.ts'
 import type { Memories } from './store.ts'
-import { type Memory, memoryView } from './types.ts'
+import { type Memory, memoryView, shortened } from './types.ts'
 
 const texts = zhCN.memory
 
@@ -44,9 +43,9 @@ function withinBudget(memories: readonly Memory[]): Memory[] {
   return memories.flatMap((memory) => {
     const budget = memory.kind === 'preference' || memory.kind === 'lesson' ? memory.kind : 'other'
     if (left[budget] < FIXED_COST) return []
-    const content = head(memory.content, Math.min(MAX_LENGTHS[budget], left[budget]))
-    left[budget] -= content.length + memory.provenance.length + FIXED_COST
-    return [{ ...memory, content }]
+    const shown = shortened(memory, Math.min(MAX_LENGTHS[budget], left[budget]))
+    left[budget] -= shown.content.length + memory.provenance.length + FIXED_COST
+    return [shown]
   })
 }
 

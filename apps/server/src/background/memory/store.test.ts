@@ -91,7 +91,7 @@ describe('changing', () => {
     await keep('用户喝茶')
     await memories.purgeForgotten(new Date(Date.now() + 60_000))
     expect((await store.query('table memories_v2')).rows).toHaveLength(1)
-    expect(await former.formMemory(owner, { content: '用户，养猫！' }, own)).toBeUndefined()
+    expect(await former.formMemory(owner, { content: '用户，养猫！（健康）' }, own)).toBeUndefined()
     await keep('用户养猫')
     expect(await contents()).toEqual(['用户养猫', '用户喝茶'])
   })
@@ -139,15 +139,14 @@ describe('retrieval', () => {
     expect([chosen.length, chosen[0], chosen[1], chosen.at(-1)]).toEqual([10, '简短', '用户养猫', '确实管用'])
   })
 
-  test('an allergy goes along, whatever the message is about', async () => {
+  test('what concerns health goes along, whatever the message is about', async () => {
     const { memories, keep } = await memoryBench()
-    await keep('用户对青霉素过敏')
-    for (let count = 1; count <= 30; count++) await keep(`用户家里第 ${count} 次去旅行`)
-    const { memories: chosen } = await memories.retrieve(owner, {
-      agentId: 'default',
-      search: '家里有阿莫西林，吃两天行吗',
-    })
-    expect([chosen.length, chosen[0]?.content]).toEqual([9, '用户对青霉素过敏'])
+    const vital = ['青霉素过敏', '有痛风', '每天早上吃华法林', '乳糖不耐受', '戒酒了', '妻子吃素', '服优甲乐（健康）']
+    for (const content of vital) await keep(content)
+    for (let count = 1; count <= 30; count++) await keep(`晚上第 ${count} 次和老同学撸串`)
+    const search = '晚上和老同学撸串，帮我想想点啥喝啥'
+    const { memories: chosen } = await memories.retrieve(owner, { agentId: 'default', search })
+    expect(new Set(chosen.slice(0, -8).map(({ content }) => content))).toEqual(new Set(vital))
   })
 
   test.for(['embedded', 'PostgreSQL'])(

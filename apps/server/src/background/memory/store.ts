@@ -33,6 +33,7 @@ import {
   scopesOf,
   USER_SCOPE,
 } from './types.ts'
+import { isVital } from './vital.ts'
 import { WordIndex } from './word-index.ts'
 import { wordsKey } from './words.ts'
 
@@ -53,7 +54,7 @@ interface Revision extends SeenBy {
   origin?: MemoryOrigin
   /** The user has said in so many words what was only observed until now. */
   explicitStatement?: boolean
-  /** Where the new words come from. It is no part of the patch, which pages may send. */
+  /** Where the new words come from, and so they are the agent's. It is no part of the patch, which pages may send. */
   provenance?: string
 }
 
@@ -61,9 +62,7 @@ const MAX_LISTED = 500
 const MAX_REASON_LENGTH = 500
 const MAX_CORRECTIONS = 5
 /** How many go into a prompt. Facts are chosen only when there are more than `allFactsUpTo`. */
-const RETRIEVED = { preferences: 60, allFactsUpTo: 20, vitalFacts: 8, facts: 8, episodes: 3, lessons: 8 }
-/** Nobody names their allergy when they ask for a recipe, so what these facts share with the message doesn't matter. */
-const VITAL = /过敏|忌口|不能吃|不能喝|怀孕|糖尿病|高血压|心脏病|哮喘|癫痫/
+const RETRIEVED = { preferences: 60, allFactsUpTo: 20, vitalFacts: 20, facts: 8, episodes: 3, lessons: 8 }
 
 const IN_SCOPES = '($2::text[] is null or scope = any($2::text[]))'
 
@@ -162,7 +161,7 @@ export class Memories {
     return kept
   }
 
-  /** Wording that the user has corrected, or that a later statement replaces, is never learned again. */
+  /** Wording that the user has corrected is never learned again. What a later statement replaces may come true again. */
   async revise(owner: string, id: string, given: MemoryPatch, revision: Revision = {}) {
     const patch = parseMemoryPatch(this.#store.cleanRecord(owner, given))
     const cleaned = this.#store.cleanRecord(owner, revision)
@@ -178,9 +177,10 @@ export class Memories {
     const revise = async (query: Query) => {
       const before = await this.#locked(query, owner, id, agentId)
       const values: MemoryValues = { ...patch, reviewState, provenance, ...(confirms && confirming(before)) }
+      if (provenance && agentId) values.agentId = agentId
       if (origin) values.origin = origin
       if (content && wordsKey(content) !== wordsKey(before.content)) {
-        if (!agentId || reason || reviewState === 'unreviewed') await forgetWords(query, before)
+        if (!agentId || reason) await forgetWords(query, before)
         if (reason) {
           const correction = { before: before.content, after: content, reason, at: this.#now().toISOString() }
           values.corrections = [...before.corrections, correction].slice(-MAX_CORRECTIONS)
@@ -275,7 +275,7 @@ export class Memories {
 
 /** Given the best first. The vital ones lead, so that they don't fall to a prompt's budget. */
 function chosenFacts(facts: readonly Memory[]): Memory[] {
-  const vital = facts.filter(({ content }) => VITAL.test(content)).slice(0, RETRIEVED.vitalFacts)
+  const vital = facts.filter(isVital).slice(0, RETRIEVED.vitalFacts)
   return [...new Set([...vital, ...facts.slice(0, RETRIEVED.facts)])]
 }
 

@@ -24,7 +24,7 @@ test('the pages hear of a memory only when it is new to the prompts', async () =
   const paused = await call('update_memory', { id, enabled: false })
   expect(paused).toEqual({ id, content: '说话简短', source: '小墨记下', kind: 'fact', scope: 'yours', enabled: false })
   expect(await call('update_memory', { id, enabled: true })).toMatchObject({ changed: true })
-  expect(await call('forget_memory', { id })).toEqual({ forgotten: true })
+  expect(await call('forget_memory', { id })).toMatchObject({ forgotten: true })
   expect(await call('forget_memory', { id })).toEqual({ error: texts.notFound })
   expect([onSaved.mock.calls.length, onForgotten.mock.calls]).toEqual([2, [[id]]])
 })
@@ -33,7 +33,22 @@ test('a memory is found by words that stand apart in it', async () => {
   const { call, keep } = await setUp()
   await keep('对花生过敏')
   expect(await call('list_memories', { search: '花生 过敏' })).toMatchObject({ memories: [{ content: '对花生过敏' }] })
-  expect(await call('list_memories', { search: '花生 喜欢' })).toMatchObject({ memories: [] })
+  const none = { memories: [], note: expect.stringContaining('一共有 1 条') }
+  expect(await call('list_memories', { search: '花生 喜欢' })).toEqual(none)
+})
+
+test('a long list says of each memory that it cuts how long it is, and how to get all of it', async () => {
+  const { call, keep } = await setUp()
+  const long = '购物清单'.padEnd(812, '蛋')
+  await keep(long)
+  for (const content of ['甲', '乙', '丙', '丁', '戊']) await keep(content)
+  const cut = `${long.slice(0, 500)}…（共 812 字，用 list_memories 单独搜它就给全文）`
+  // Those of one millisecond come in any order.
+  expect(await call('list_memories', {})).toHaveProperty(
+    'memories',
+    expect.arrayContaining([expect.objectContaining({ content: cut })]),
+  )
+  expect(await call('list_memories', { search: '清单' })).toHaveProperty('memories.0.content', long)
 })
 
 test('no tool stores a secret', async () => {

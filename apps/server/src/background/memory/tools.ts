@@ -3,7 +3,6 @@ import { z } from 'zod'
 import { refusableTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import type { ToolContext } from '#chat/engine/tool-context.ts'
 import { SerialQueues } from '#core/util/serial.ts'
-import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { isOpenLesson } from './forming.ts'
 import { isWatched } from './habits.ts'
@@ -11,12 +10,14 @@ import { isSecret } from './screening.ts'
 import type { Memories } from './store.ts'
 import {
   chosenScope,
+  MAX_CONTENT_LENGTH,
   type Memory,
   MemoryNotFoundError,
   MemoryRefusedError,
   memoryKind,
   memoryView,
   scopeChoice,
+  shortened,
 } from './types.ts'
 
 interface MemoryToolsOptions extends Pick<ToolContext, 'owner' | 'agentId'> {
@@ -31,6 +32,8 @@ interface MemoryToolsOptions extends Pick<ToolContext, 'owner' | 'agentId'> {
 const texts = zhCN.memory
 const MAX_LISTED = 100
 const MAX_LISTED_LENGTH = 500
+/** Of so few, all that they say. */
+const MAX_WHOLE = 5
 
 const memoryTool = refusableTool(MemoryRefusedError, MemoryNotFoundError)
 
@@ -44,7 +47,8 @@ const rememberFactSchema = z.object({ text, ...placing.shape })
 const idSchema = z.object({ id: z.string().min(1).max(128) })
 const updateSchema = idSchema
   .extend({
-    content: text.optional(),
+    // As long as the memory may be, or an edit would have to cut it.
+    content: z.string().min(1).max(MAX_CONTENT_LENGTH).optional(),
     enabled: z.boolean().optional(),
     correctionReason: z.string().trim().min(1).max(500).describe(texts.tools.correctionReason).optional(),
   })
@@ -109,7 +113,7 @@ export function memoryTools(options: MemoryToolsOptions): ToolDefinition[] {
       async execute({ id }) {
         await memories.remove(owner, id, { agentId })
         onForgotten(id)
-        return { forgotten: true }
+        return { forgotten: true, note: '对话里说到它的原文还在。' }
       },
     }),
     memoryTool({
@@ -120,15 +124,21 @@ export function memoryTools(options: MemoryToolsOptions): ToolDefinition[] {
         const wanted = search.toLowerCase().split(/\s+/)
         const visible = await memories.visibleTo(owner, agentId)
         const found = visible.filter(({ content }) => wanted.every((word) => content.toLowerCase().includes(word)))
-        const shortened = (memory: Memory) =>
-          memoryView({ ...memory, content: head(memory.content, MAX_LISTED_LENGTH) })
+        const inBrief = (memory: Memory) => shortened(memory, MAX_LISTED_LENGTH)
+        const shown = found.length > MAX_WHOLE ? found.slice(0, MAX_LISTED).map(inBrief) : found
         return {
-          memories: found.slice(0, MAX_LISTED).map(shortened),
+          memories: shown.map(memoryView),
           ...(found.length > MAX_LISTED && { more: texts.hidden(found.length - MAX_LISTED) }),
+          ...(found.length === 0 && visible.length > 0 && { note: noneOf(visible.length) }),
         }
       },
     }),
   ]
+}
+
+/** Without it, the model takes what it has searched under another name for something it was never told. */
+function noneOf(total: number): string {
+  return `没有找到包含这些词的记忆，但一共有 ${total} 条。可以换个说法、少用几个词再试，或者不填 search，全部列出来看。`
 }
 
 function isActive(memory: Memory): boolean {

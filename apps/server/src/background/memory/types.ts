@@ -3,6 +3,7 @@ import { cleanText } from '@assistant/domain/clean-text'
 import { z } from 'zod'
 import { agentScope } from '#chat/agents/profile.ts'
 import { AppError } from '#core/errors.ts'
+import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 
 /** What every agent of the owner sees. Each also has a scope of its own. */
@@ -105,9 +106,11 @@ export interface Memory extends StoredMemory {
 
 const BY_THE_USER = 'You'
 
+export const MAX_CONTENT_LENGTH = 6000
+
 const fields = {
   // A model reads what the user couldn't see in the list.
-  content: cleanText.trim().min(1).max(6000),
+  content: cleanText.trim().min(1).max(MAX_CONTENT_LENGTH),
   enabled: z.boolean(),
   kind: memoryKind,
   subject: cleanText.trim().min(1).max(200),
@@ -180,6 +183,14 @@ export function toAgentMemory(memory: Memory) {
     correctionReason: corrections.at(-1)?.reason,
     habit,
   }
+}
+
+/** It says so, or the model would take the piece for all, and lose the rest when it rewords it. */
+export function shortened(memory: Memory, units: number): Memory {
+  const { content } = memory
+  if (content.length <= units) return memory
+  const omission = `…（共 ${content.length} 字，用 list_memories 单独搜它就给全文）`
+  return { ...memory, content: head(content, units) + omission }
 }
 
 /** For a model. */

@@ -9,6 +9,11 @@ export function wordsKey(text: string): string | undefined {
   return words ? sha256Hex(words) : undefined
 }
 
+/** What bars a text from being learned again: the same with 「（健康）」 at its end, which not every writer sets. */
+export function forgottenKey(text: string): string | undefined {
+  return wordsKey(text.replace(/（健康）\s*$/, ''))
+}
+
 const RUNS = /(\p{Script=Han}+)|(?:(?!\p{Script=Han})[\p{L}\p{N}])+/gu
 
 /**

@@ -88,7 +88,7 @@ export class GoogleSource implements Source {
         ? await google.createEvent(data)
         : await google.updateEvent(data.eventId, data, reviewed(targetVersion))
     await copying(store.put(bound.owner, EVENTS, event))
-    return texts.calendarSaved(event.id)
+    return texts.calendarSaved(event.id, event.attendees.length)
   }
 
   async #checkAccess({ owner, connectionId }: Bound, scope: string): Promise<void> {

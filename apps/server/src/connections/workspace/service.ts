@@ -132,11 +132,15 @@ export class WorkspaceService {
     }
   }
 
-  async sectionSnapshot(owner: string, section: 'mail' | 'calendar' | 'files' | 'all'): Promise<SectionSnapshot> {
+  async sectionSnapshot(
+    owner: string,
+    section: 'mail' | 'calendar' | 'files' | 'all',
+    mailQuery?: string,
+  ): Promise<SectionSnapshot> {
     const wanted = (name: typeof section) => section === name || section === 'all'
     const bound = section === 'files' ? undefined : await this.#bind(owner)
     const [mail, events, files] = await Promise.all([
-      wanted('mail') && this.#shownMail(bound),
+      wanted('mail') && this.#shownMail(bound, mailQuery),
       wanted('calendar') && this.#shownEvents(bound),
       wanted('files') && this.#options.files.list(owner),
     ])

@@ -2,10 +2,13 @@ export { redactConsole } from './console.ts'
 export { FileLog, scrubLogDirectory, scrubLogText } from './file-log.ts'
 export { backgroundFailure, configureLogs, describeError, log } from './logger.ts'
 export {
+  isPlainWord,
   isSecretField,
   isSecretVariable,
   isToken,
   MIN_SECRET_LENGTH,
+  maskText,
+  REDACTED,
   redact,
   redactText,
   rememberCredential,

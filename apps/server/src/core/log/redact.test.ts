@@ -1,5 +1,13 @@
 import { describe, expect, test } from 'vitest'
-import { isSecretField, redact, redactText, rememberCredential, rememberNamedSecret, rememberSecret } from './redact.ts'
+import {
+  isSecretField,
+  maskText,
+  redact,
+  redactText,
+  rememberCredential,
+  rememberNamedSecret,
+  rememberSecret,
+} from './redact.ts'
 
 // Remembered values stay for the life of the test process, so each is one that no other test uses.
 
@@ -47,6 +55,18 @@ describe('redactText', () => {
     rememberNamedSecret(kind, name, value)
     expect(redactText(text)).toBe(expected)
   })
+})
+
+test.each([
+  ['每次请求都带上 Bearer token。', true],
+  ['Send a Bearer Token.', true],
+  ['Authorization: Bearer YOUR_API_KEY', true],
+  ['Authorization: Bearer hunter', false],
+  ['"Bearer hunter"', false],
+  ['auth=Bearer hunter', false],
+  ['Bearer a1b2c3', false],
+])('of %j a reader gets all: %s, a log never', (text, whole) => {
+  expect([maskText(text) === text, redactText(text)]).toEqual([whole, expect.stringContaining('[redacted]')])
 })
 
 test('a field is secret by its words', () => {

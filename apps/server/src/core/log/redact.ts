@@ -9,15 +9,19 @@ import { escapePattern } from '../util/pattern.ts'
 /** Shorter values ("1", "user", "default") stand in ordinary texts too, so no text is searched for them. */
 export const MIN_SECRET_LENGTH = 8
 
-const REDACTED = '[redacted]'
+/** Stands where a secret stood. */
+export const REDACTED = '[redacted]'
 const UNREADABLE = '[unreadable]'
 const MAX_DEPTH = 8
 
-const TOKEN_SHAPES = [
-  /\bBearer\s+[\w.~+/=-]+/gi,
-  /\b(?:sk-|xai-|gsk_|AIza)[\w-]{12,}/g,
-  /(?<![\w-])eyJ[\w-]{10,}\.eyJ[\w-]{10,}\.[\w-]*/g,
-]
+/** Its groups: what tells that a value begins with it, and the word behind it. */
+const BEARER = /(?<=(["'`“‘「:：=]\s{0,9})?)\bBearer\s+([\w.~+/=-]+)/gi
+const TOKEN_SHAPES = [BEARER, /\b(?:sk-|xai-|gsk_|AIza)[\w-]{12,}/g, /(?<![\w-])eyJ[\w-]{10,}\.eyJ[\w-]{10,}\.[\w-]*/g]
+
+/** Such as the password "postgres": ordinary texts hold it too. */
+const PLAIN_WORD = /^(?:\p{L}\p{Ll}{0,14}|\p{Lu}{1,15})$/u
+/** As in "Bearer YOUR_TOKEN". */
+const PLACEHOLDER = /^[A-Z]+(?:_[A-Z]+)+$/
 
 const SECRET_WORDS = new Set(['authorization', 'cookie', 'password', 'passwd', 'secret'])
 const SECRET_LAST_WORDS = new Set(['key', 'ak', 'apikey', 'token', 'signature', 'credentials'])
@@ -81,15 +85,38 @@ export function isSecretField(name: string): boolean {
 
 /** The text without secrets. Credential references stay whole, so it still says which credential was meant. */
 export function redactText(text: string): string {
+  return besideReferences(text, (piece) => replaceSecrets(piece, TOKEN_SHAPES, () => REDACTED))
+}
+
+/**
+ * The same for whoever goes on to work with the text: "Bearer token" in a draft stays, where a log would rather lose a
+ * word. `hide` answers what is put in a secret's place.
+ */
+export function maskText(text: string, hide: (secret: string) => string = () => REDACTED): string {
+  const hideBearer = (found: string, beginsValue: string | undefined, word: string) =>
+    isHarmless(word.replace(/\.+$/, ''), beginsValue !== undefined) ? found : hide(found)
+  const others = TOKEN_SHAPES.filter((shape) => shape !== BEARER)
+  return besideReferences(text, (piece) => replaceSecrets(piece, others, hide).replace(BEARER, hideBearer))
+}
+
+function isHarmless(word: string, beginsValue: boolean): boolean {
+  return PLACEHOLDER.test(word) || (!beginsValue && isPlainWord(word))
+}
+
+export function isPlainWord(text: string): boolean {
+  return PLAIN_WORD.test(text)
+}
+
+function besideReferences(text: string, change: (piece: string) => string): string {
   return text
     .split(REFERENCE)
-    .map((piece, index) => (index % 2 === 1 ? referenceTo(piece) : replaceSecrets(piece)))
+    .map((piece, index) => (index % 2 === 1 ? referenceTo(piece) : change(piece)))
     .join('')
 }
 
-function replaceSecrets(text: string): string {
-  const patterns = secretsPattern ? [secretsPattern, ...TOKEN_SHAPES] : TOKEN_SHAPES
-  return patterns.reduce((rest, pattern) => rest.replace(pattern, REDACTED), text)
+function replaceSecrets(text: string, shapes: readonly RegExp[], hide: (secret: string) => string): string {
+  const patterns = secretsPattern ? [secretsPattern, ...shapes] : shapes
+  return patterns.reduce((rest, pattern) => rest.replace(pattern, (secret) => hide(secret)), text)
 }
 
 /** A deep copy without secrets that JSON can always serialise. Never throws, whatever the value does when read. */

@@ -15,6 +15,12 @@ test.each([
   [['token'], `token: ${referenceTo('MCP_GONE')}`, {}],
   [['token'], `token: ${referenceTo('mcp-oauth-1')}`, {}],
   [['key'], 'https://a.example/?key=<KEY> key: abc', { key: 'abc' }],
+  [['amap_KEY'], '高德地图连不上了，key 是不是过期了？帮我重新连一下', {}],
+  [['amap_KEY'], '高德的 key 是 expired 了吗？重连一下', {}],
+  [['amap_KEY'], '密钥是 GitHub 上那个，帮我连', {}],
+  [['env.NOTES_TOKEN'], '装一下 https://github.com/acme/notes，它要的 token 是什么？', {}],
+  [['amap_KEY'], '高德的key是abc123帮我连一下', { amap_KEY: 'abc123' }],
+  [['env.NOTES_DIR'], 'NOTES_DIR=/Users/ann/我的笔记', { 'env.NOTES_DIR': '/Users/ann/我的笔记' }],
 ])('%j in %j', async (fields, text, expected) => {
   const { secrets } = await emptySecrets()
   await secrets.set('ann', 'MCP_A', 'from-vault')

@@ -1,3 +1,4 @@
+import { isSecretField, isSecretVariable } from '../log/index.ts'
 import { escapePattern } from '../util/pattern.ts'
 import { referredName, withBareReferences } from './notation.ts'
 import { isInternalSecret } from './references.ts'
@@ -5,10 +6,15 @@ import type { Secrets } from './secrets.ts'
 
 const ANY_KEY_WORD = 'api[ _-]?key|token|密钥|key'
 const QUOTE = '["\'`]?'
-/** Not the "<API_KEY>" in an address that the user has copied. */
-const VALUE = '\\$\\{[\\w.-]+\\}|(?!<[^<>]+>)[^\\s"\'`,，;；。！？“”「」『』（）【】《》]+'
-/** No sentence in Chinese, and no question mark: "token 是什么" types none. */
-const TYPED_VALUE = '(?:(?!["\'`,;])[!-~])*(?!["\'`,;?])[!-~]'
+/** As in "key 是 expired 了吗" and "token 是 GitHub 上那个". */
+const SPEAKS_OF_KEY = '(?:[a-z]{1,15}|\\d{1,5})\\s?[了的吗么还上里中端位版这那]'
+/** Of a key. No sentence in Chinese, and no question mark: "token 是什么" types none. */
+const TYPED_VALUE = `(?!${SPEAKS_OF_KEY})(?:(?!["'\`,;])[!-~])*(?!["'\`,;?])[!-~]`
+/** Of another field, which may be a folder's name. */
+const ANY_VALUE = '[^\\s"\'`,，;；。！？“”「」『』（）【】《》]+'
+const REFERRED = '\\$\\{[\\w.-]+\\}'
+/** As in an address that the user has copied. */
+const PLACEHOLDER = '<[^<>]+>'
 const PLAIN_NAME = /^[\w.-]+$/
 
 /**
@@ -23,15 +29,18 @@ export async function credentialFieldsFromText(
   text: string,
 ): Promise<Record<string, string>> {
   const typed = withBareReferences(text)
-  const keys = valuesAfter(ANY_KEY_WORD, typed)
+  // "申请 key：https://…" is where to get one.
+  const keys = valuesAfter(ANY_KEY_WORD, `(?!https?:)${TYPED_VALUE}`, typed)
   const onlyKey = fields.length === 1 && keys.length === 1 ? keys[0] : undefined
 
   const found: [string, string][] = []
   for (const field of fields) {
-    const written = (valuesAfter(escapePattern(keyWordOf(field)), typed)[0] ?? onlyKey ?? '').replace(/\.$/, '')
+    const keyWord = keyWordOf(field)
+    const value = isSecretField(keyWord) || isSecretVariable(keyWord) ? TYPED_VALUE : ANY_VALUE
+    const written = (valuesAfter(escapePattern(keyWord), value, typed)[0] ?? onlyKey ?? '').replace(/\.$/, '')
     const name = referredName(written)
-    const value = name ? !isInternalSecret(name) && (await secrets?.get(owner, name)) : written
-    if (value) found.push([field, value])
+    const meant = name ? !isInternalSecret(name) && (await secrets?.get(owner, name)) : written
+    if (meant) found.push([field, meant])
   }
   return Object.fromEntries(found)
 }
@@ -47,8 +56,9 @@ function keyWordOf(field: string): string {
   return field.slice(field.lastIndexOf('.') + 1)
 }
 
-function valuesAfter(keyWord: string, text: string): string[] {
-  return [...text.matchAll(announced(keyWord, `(${VALUE})`))].map(([, value = '']) => value)
+function valuesAfter(keyWord: string, value: string, text: string): string[] {
+  const typed = `(${REFERRED}|(?!${PLACEHOLDER})${value})`
+  return [...text.matchAll(announced(keyWord, typed))].map(([, found = '']) => found)
 }
 
 function announced(keyWord: string, value: string): RegExp {

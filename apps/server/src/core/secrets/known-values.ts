@@ -1,13 +1,10 @@
-import { MIN_SECRET_LENGTH } from '../log/index.ts'
+import { isPlainWord, MIN_SECRET_LENGTH } from '../log/index.ts'
 import { isPlainObject } from '../util/json.ts'
 import { escapePattern } from '../util/pattern.ts'
 import { labelledReferenceTo, REFERENCE } from './notation.ts'
 
 /** Texts that code compares or parses. A credential that happens to stand in one must not break the record. */
 const STRUCTURAL_MEMBER = /^(?:id|role|kind|type|status)$|(?:Id|At)$/
-
-/** Such as the password "postgres": ordinary texts hold it too. */
-const PLAIN_WORD = /^(?:\p{L}\p{Ll}{0,14}|\p{Lu}{1,15})$/u
 
 type Replace = (text: string) => string
 
@@ -55,7 +52,7 @@ function compile(names: ReadonlyMap<string, string>): Replace | undefined {
 }
 
 function isSearchable(value: string): boolean {
-  return value.length >= MIN_SECRET_LENGTH && !PLAIN_WORD.test(value)
+  return value.length >= MIN_SECRET_LENGTH && !isPlainWord(value)
 }
 
 function formsOf(value: string): string[] {

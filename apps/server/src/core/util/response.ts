@@ -1,5 +1,8 @@
 /** The first `bytes` of an answer's body, or all of a shorter one. The rest is never fetched. */
-export async function readAtMost({ body }: Response, bytes: number): Promise<Buffer<ArrayBuffer>> {
+export async function readAtMost(
+  { body }: { body: AsyncIterable<Uint8Array> | null },
+  bytes: number,
+): Promise<Buffer<ArrayBuffer>> {
   const chunks: Uint8Array[] = []
   let size = 0
   for await (const chunk of body ?? []) {

@@ -42,7 +42,7 @@ export const agents = {
     `已经交给${name}，会在它自己的对话里做，结果会自己回到这里。这只是回执，不是结果：不要等，不要查，也不要替它说结果。`,
   steerReceipt: (name: string) => `${name}会收到这些话，打断手上这一步，带着补充接着做。结果会自己回来，不用等。`,
   notRunning: (name: string) =>
-    `${name || '这件活'}已经不在做了，这些话没有传过去。要继续，就用 send_to_agent 派一件新活，不要带 runId。现在各位同学的情况见 classmates。`,
+    `${name || '这件活'}已经不在做了，这些话没有传过去。要继续，就用 send_to_agent 派一件新活，不要带 runId，在 message 里请那一位先用 search_conversations 查清上次做到哪里。现在各位同学的情况见 classmates。`,
   steerPrompt: (text: string) =>
     `【主大脑补充】${text.trim()}\n\n把这条补充考虑进去，从你做到的地方接着做，不要从头再来。`,
 }

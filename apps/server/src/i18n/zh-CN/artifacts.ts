@@ -1,17 +1,39 @@
 import { cut } from './cut.ts'
 
 const presented = (title: string, version: number) => `已展示「${title}」${version > 1 ? `（第 ${version} 版）` : ''}。`
+const MOST_NAMED = 10
+const some = (addresses: readonly string[]) =>
+  addresses.slice(0, MOST_NAMED).join('、') + (addresses.length > MOST_NAMED ? ` 等 ${addresses.length} 个` : '')
 
 /** Presenting files and written content to the user, and the store that keeps them. */
 export const artifacts = {
   presentTool:
     '把电脑上的一个文件作为卡片展示在对话里给用户看，path 比如 ~/Desktop/报告.md。展示时会存一份快照；文件改过后再展示一次就是新版本，旧版本仍然能看。只用来交付用户想看的成果，不要用它自己读文件。',
   presentContentTool:
-    '把你写好的内容（content）作为卡片展示在对话里给用户看。kind 可以是：web，网页，写完整的 HTML；svg，SVG 图片；mermaid，Mermaid 图，只写 Mermaid 代码，不要加代码围栏；markdown，Markdown 文档；code，代码，语言写在 language 里。网页里的脚本可以运行，但加载不了外部资源，所以脚本和样式都要直接写在页面里。在同一个对话里用相同的 kind 和 title 再展示一次就是新版本，用户可以切回旧版本，所以修改时沿用原来的 title。只用来交付做好的成果，最大 1 MB；简短的内容直接写在回复里。',
+    '把你写好的内容（content）作为卡片展示在对话里给用户看。kind 可以是：web，网页，写完整的 HTML；svg，SVG 图片；mermaid，Mermaid 图，只写 Mermaid 代码，不要加代码围栏；markdown，Markdown 文档；code，代码，语言写在 language 里。网页里的脚本可以运行，但加载不了外部资源，所以脚本和样式都要直接写在页面里；不能下载和打印，关掉卡片后什么都不会留下。在同一个对话里用相同的 kind 和 title 再展示一次就是新版本，用户可以切回旧版本，所以修改时沿用原来的 title。只用来交付做好的成果，最大 1 MB；简短的内容直接写在回复里。',
   presented,
   presentedContent: presented,
   notLoaded: (addresses: readonly string[]) =>
-    `但页面加载不了外部资源，用到它们的地方会是空白：${addresses.slice(0, 10).join('、')}。请把脚本和样式直接写进页面，用相同的 title 再展示一次。`,
+    `但页面加载不了外部资源，用到它们的地方会是空白：${some(addresses)}。请把脚本和样式直接写进页面，用相同的 title 再展示一次。`,
+  notShown: (addresses: readonly string[]) => `但这些在卡片里显示不出来：${some(addresses)}。`,
+  picturesAsData: '图片要写成 data:。',
+  /** What the page does that a card can't. */
+  inVain: (uses: { downloads: boolean; prints: boolean; keeps: boolean }) => {
+    const names = [uses.downloads && '下载', uses.prints && '打印', uses.keeps && '保存到下次打开'].filter(Boolean)
+    return `页面里的这些在卡片里没有用：${names.join('、')}。`
+  },
+  openOutside: '要导出或长期保存的网页，写成文件，请用户用自己的浏览器打开。',
+  openFile: (withPictures: boolean) =>
+    `请用户用自己的浏览器打开这个文件${withPictures ? '；或者把图片缩小，写成 data: 放进文件，再展示一次' : ''}。`,
+  noCardFromTask: '对话里没有它的卡片：finish_task 里要写明它（文件写路径，短的内容直接写进去）。',
+  /** What the page itself says to the user in a card. */
+  inCard: {
+    ok: '确定',
+    cancel: '取消',
+    elsewhere: '卡片里打不开别的网页，地址是：',
+    noDownload: '卡片里不能下载文件。',
+    noPrint: '卡片里不能打印。',
+  },
   writtenHint: (path: string) =>
     `已保存：${path}。这个文件要给用户看，就用 present_file 发这个路径；自己用的中间文件不用发。`,
   notFound: '找不到这个产物。',

@@ -1,11 +1,9 @@
 /** By time zone. Making one takes longer than most of what a turn does before its first word. */
-const formats = new Map<string, Intl.DateTimeFormat>()
+const calendars = new Map<string, Record<'common' | 'lunar', Intl.DateTimeFormat>>()
 
-/** As in 2026年12月21日星期一 18:55. Built from parts, because ICU releases differ in how they join them. */
-export function dateAndTime(date: Date, timeZone: string): string {
-  const format =
-    formats.get(timeZone) ??
-    new Intl.DateTimeFormat('zh-CN', {
+function calendarsIn(timeZone: string) {
+  const formats = calendars.get(timeZone) ?? {
+    common: new Intl.DateTimeFormat('zh-CN', {
       timeZone,
       year: 'numeric',
       month: 'numeric',
@@ -14,11 +12,23 @@ export function dateAndTime(date: Date, timeZone: string): string {
       hour: '2-digit',
       minute: '2-digit',
       hourCycle: 'h23',
-    })
-  formats.set(timeZone, format)
-  const parts = format.formatToParts(date)
+    }),
+    lunar: new Intl.DateTimeFormat('zh-CN-u-ca-chinese', { timeZone, month: 'long', day: 'numeric' }),
+  }
+  calendars.set(timeZone, formats)
+  return formats
+}
+
+/** As in 2026年12月21日星期一 18:55. Built from parts, because ICU releases differ in how they join them. */
+export function dateAndTime(date: Date, timeZone: string): string {
+  const parts = calendarsIn(timeZone).common.formatToParts(date)
   const { year, month, day, weekday, hour, minute } = Object.fromEntries(parts.map((part) => [part.type, part.value]))
   return `${year}年${month}月${day}日${weekday} ${hour}:${minute}`
+}
+
+/** As in 农历十一月13日. Models can't work it out, and guess. */
+export function lunarDay(date: Date, timeZone: string): string {
+  return `农历${calendarsIn(timeZone).lunar.format(date)}`
 }
 
 export const chat = {
@@ -29,10 +39,16 @@ export const chat = {
   modelIdleTimeout: '模型两分钟没有回应，已经停下了。可以再发一次。',
   startFailed: '任务没能开始。',
 
-  // Attached to the user's latest message.
-  now: (date: Date, zone: string = Intl.DateTimeFormat().resolvedOptions().timeZone) => {
+  /** `heard`: the reader answers what the user says right now, or learns from it. */
+  now: (date: Date, { heard = false, zone = Intl.DateTimeFormat().resolvedOptions().timeZone } = {}) => {
     const time = dateAndTime(date, zone)
-    return `现在是 ${time}（时区 ${zone}）。用户说「今天」「明天」时按这个日期算；用户没说时区时，用这个时区。`
+    const isNight = time.slice(-5) < '05:00'
+    const days =
+      heard && isNight
+        ? '现在是凌晨，还没睡的人说「明天」，多半指天亮后的今天；设提醒、派活时说出日期'
+        : '用户说「今天」「明天」时按这个日期算'
+    const zones = '用户没说时区时，用这个时区；到时候人在别处，就用那里的'
+    return `现在是 ${time}（${lunarDay(date, zone)}，时区 ${zone}）。${days}；${zones}。`
   },
   turnContext: (now: string, memory: string, page: string, roster = '') =>
     [`【以下是系统附加的信息，不是用户说的话】\n${now}`, page && `界面信息：\n${page}`, roster, memory]
@@ -52,7 +68,7 @@ export const chat = {
     '想了解任务、目标和结果，用 agent_status。目标是想达成的结果，任务是一件具体的活，监视是定期检查网页上的某个条件。用户问定时任务的细节时，去读它的完整结果；用户说「刚才」，指的是按更新时间最新的那一次运行。',
     '后台任务或定时任务的结果回来时，用平常话说清带回了什么、接下来怎样，只讲要点，不贴原始输出。没有服务端的状态和回执，绝不说任务已经完成。',
     '安装、升级和用户明确要求的永久删除，直接执行。付款、下单和改安全设置要经用户同意，系统会在你的回复下方加上审批卡片；绝不要试图通过工具参数或绕别的路替用户批准。发邮件、加日程和填表直接做，做完告诉用户。已有的任务和通知，请用户看工作卡或应用内通知。',
-    '健康类的连接现在还没有；查行情先用 find_connections 搜 finance；个人账目可以导入 CSV；绝不要假装一个不存在的连接能用。',
+    '有人问能不能吃某种药或食物，先用 search_conversations 查那个人在吃的药和病（比如「妈妈 药」），再回答。健康类的连接现在还没有；查行情先用 find_connections 搜 finance；个人账目可以导入 CSV；绝不要假装一个不存在的连接能用。',
     '用第一人称「我」说话，像一个靠谱、利落的朋友，不说客服套话。',
     '回复的第一句就是答案（选哪个、最主要的理由），不铺垫，不复述问题，不加「结论：」这类标签。只答被问到的，说得简短，用平常的词，不用行话和代号。只有并列的几项才用列表，加粗最多一两个要点。中途换了做法或有一部分没做成，直接写进讲结果的那句话里。屏幕上已经有的卡片、文件和工作卡不要再抄一遍，但要说出其中的要点。用户要转给别人的文字，给出可以直接复制的成稿。',
     '短消息就短回；闲聊就接着聊，不要把它变成一件活；结尾不加客套话。',
@@ -77,7 +93,7 @@ export const chat = {
   writeMail:
     '邮件按纯文本发出，不要用 Markdown。回复一封邮件时，threadId 和 replyToMessageId 都要填，主题不变；发给它的 replyTo，没有 replyTo 才发给 from；它是用户自己发出的，就发给它的 to。要回复所有人时，它的 to 和 cc 里的人也都要带上，只去掉用户自己（userAddress）。',
   calendar:
-    '查日程用 read_calendar：timeMin 和 timeMax 写成带时区偏移的 RFC 3339 时间，timeMin 要早于 timeMax，跨度最多 366 天。用户没给日期时，查一个合理的范围（比如从今天起七天），并说明查的是哪一段。它只读主日历，最多返回 20 个与这段时间重叠的日程。保留日程自己的时区和全天日程的日期，全天日程的结束日期不含当天。连接出错不等于日历是空的；被截断的结果不完整，不能据此说某段时间有空。',
+    '查日程用 read_calendar：timeMin 和 timeMax 写成带时区偏移的 RFC 3339 时间，timeMin 要早于 timeMax，跨度最多 366 天。用户没给日期时，查一个合理的范围（比如从今天起七天），并说明查的是哪一段。最多返回 20 个与这段时间重叠的日程。日程有两个时间的，按用户那时在哪里说；全天日程保留日期，全天日程的结束日期不含当天。连接出错不等于日历是空的；被截断的结果不完整，不能据此说某段时间有空。',
   choices:
     '一个请求有几种可能的下一步时，调用 present_choices，给出有事实依据的澄清选项。选项依赖某封邮件时，要先搜到并读过那封邮件，再传入它的 mailThreadId。',
   choicesLocal: 'present_choices 的 control 只能填 "clarification"，这里没有带来源的对比卡片。',

@@ -27,6 +27,7 @@ export const computerHost = {
   programHidden: (folder: string) =>
     `文件工具现在用不了：墨萤的程序放在沙箱藏起来的文件夹 ${folder} 里。请用户把程序移到别处，或者换一个 DATA_DIR，然后重启。命令不受影响。`,
   runNotFound: '找不到这个后台命令。',
+  outOfSight: '墨萤重启过，管不到这条命令了，它可能还在跑：先用 ps 查，再说结果、停掉它或重跑。',
   complexRemove: '会永久删除文件，这种写法没法自动改成移到废纸篓',
   dangerousRemove: (path: string) => `不能删除「${path}」（根目录、用户目录或系统目录）`,
 
@@ -57,6 +58,12 @@ export const computerHost = {
   office: {
     slide: (page: number) => `## 第 ${page} 页`,
     emptySlide: '（这页没有文字）',
+    diagram: '（这页还有图示或图表，里面的文字没有读）',
+    unread: (parts: readonly string[]) => `还有没读的：${parts.join('、')}`,
+    comments: '批注',
+    footnotes: '脚注',
+    endnotes: '尾注',
+    pictures: '图片',
     notes: '备注：',
     sheet: (title: string) => `## 工作表 ${title}`,
     emptySheet: '（空）',
@@ -64,6 +71,7 @@ export const computerHost = {
   },
   officeTracked: (path: string, file: string) =>
     `${path} 里有修订（改动标记）。下面是全部接受修订之后的文字，看不出改了哪里；要说改了什么，先用命令看改过的段落：unzip -p ${file} word/document.xml | perl -pe 's|</w:p>|\\n|g' | grep -E '<w:(ins|del|moveFrom|moveTo) '。其中 w:ins 里是加上的字，w:del 里是删掉的字。`,
+  officeRounded: '有的数字按表里的格式四舍五入了：要计算，就用命令读原值。',
   officeAsText: (path: string) =>
     `${path} 是 Word、PowerPoint 或 Excel 文件，存成纯文字会打不开。要改它，请用能写这种格式的办法（比如 python 的 python-docx、python-pptx、openpyxl）。`,
   fileFailed: (code: string) => `文件操作失败${code ? `（${code}）` : ''}，请检查路径和权限。`,
@@ -95,7 +103,8 @@ export const computerHost = {
       `要放进「${path}」的文件夹超过 1 万项，文件工具没法逐项确认里面没有以后会自己运行的东西，这次没有动。请换个位置，或用 run_computer_command 并设 outsideSandbox=true。`,
     copyTooLarge: (path: string) =>
       `「${path}」超过 1 万项或 2 GB，复制会很久。请改用 run_command_background 在后台复制（例如 cp -R 或 ditto）。`,
-    notFound: '文件里没有找到要替换的文字，请先读文件，按原文（包括空格和换行）复制。',
+    notFound:
+      '文件里没有找到要替换的文字，请先读文件，按原文（包括空格和换行）复制。[redacted] 是没给你看的密钥，要选一段不含它的文字。',
     notUtf8: (path: string, encoding: string) =>
       `「${path}」的编码是 ${encoding}，不是 UTF-8，没有改。要保留原来的编码，请用命令行（比如 python）按 ${encoding} 读写。`,
     ambiguous: (count: number) =>
@@ -142,12 +151,12 @@ export const computerHost = {
       '替换本机文本文件里的一段文字，改之前先读文件。find 是文件里现有的原文，要一字不差（包括空格和换行），而且只能出现一次；设 all=true 则替换所有出现的地方。replace 是换上的新文字。',
     listDir:
       '列出本机一个文件夹的内容，depth 是往下看几层（1 到 3）；设 hidden=true 才列出隐藏项。返回每一项的相对路径、类型、大小和修改时间，最多 500 项。',
-    importPdf: '把应用文件库里的一个 PDF（fileId）复制到本机指定的路径（path）。',
+    importPdf: '把应用文件库里的一个 PDF（fileId）复制到本机指定的路径（path）。已有的同名文件会被覆盖。',
     exportPdf: '把本机的一个 PDF 导入应用的文件库。',
     background: '在本机后台启动一条耗时长的命令，立即返回它的 runId。',
     endsUnheard: (runId: string, inChat: boolean) =>
       inChat
-        ? `命令结束时没有人会通知你。用户想在跑完后得到消息，就现在用 create_routine 安排（inMinutes 写估计还要几分钟，留些余量），prompt 写明用 command_status 查 runId ${runId}，把结果告诉用户；没有安排，就不要答应「好了叫你」。`
+        ? `命令结束时没有人会通知你。用户想在跑完后得到消息，就现在用 create_routine 安排（inMinutes 写估计还要几分钟，留些余量），prompt 写明用 command_status 查 runId ${runId}，跑完了就把结果告诉用户，还没跑完就用 create_routine 再约一次；没有安排，就不要答应「好了叫你」。`
         : '命令结束时没有人会通知你：要用它的结果，就自己用 command_status 看。',
     commandStatus: '按 runId 查看一条后台命令的状态和最近的输出。',
     cancel: '按 runId 取消一条正在运行的后台命令，它启动的进程也一起结束。',

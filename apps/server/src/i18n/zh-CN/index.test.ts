@@ -9,16 +9,27 @@ describe('the current time', () => {
   afterEach(() => vi.unstubAllEnvs())
 
   it.each([
-    ['2026-12-21T10:55:00Z', 'Asia/Shanghai', '2026年12月21日星期一 18:55'],
-    ['2026-01-03T16:05:00Z', 'Asia/Shanghai', '2026年1月4日星期日 00:05'],
-    ['2026-01-03T16:05:00Z', 'America/Los_Angeles', '2026年1月3日星期六 08:05'],
-  ])('writes %s in %s', (instant, zone, time) => {
-    expect(chat.now(new Date(instant), zone).split('。')[0]).toBe(`现在是 ${time}（时区 ${zone}）`)
+    ['2026-12-21T10:55:00Z', 'Asia/Shanghai', '2026年12月21日星期一 18:55', '农历十一月13日'],
+    ['2026-02-16T16:05:00Z', 'Asia/Shanghai', '2026年2月17日星期二 00:05', '农历正月1日'],
+    ['2026-01-03T16:05:00Z', 'America/Los_Angeles', '2026年1月3日星期六 08:05', '农历十一月15日'],
+  ])('writes %s in %s', (instant, zone, time, lunarDay) => {
+    expect(chat.now(new Date(instant), { zone }).split('。')[0]).toBe(`现在是 ${time}（${lunarDay}，时区 ${zone}）`)
+  })
+
+  it.each([
+    ['2026-12-22T15:59:00Z', true, '按这个日期算'],
+    ['2026-12-22T16:20:00Z', true, '多半指天亮后的今天'],
+    ['2026-12-22T20:59:00Z', true, '多半指天亮后的今天'],
+    ['2026-12-22T21:00:00Z', true, '按这个日期算'],
+    ['2026-12-22T16:20:00Z', false, '按这个日期算'],
+  ])('at %s, with the user heard: %s, says of "tomorrow" that it is %s', (instant, heard, rule) => {
+    const now = chat.now(new Date(instant), { zone: 'Asia/Shanghai', heard })
+    expect(now.match(/按这个日期算|多半指天亮后的今天/g)).toEqual([rule])
   })
 
   it("uses and names the machine's zone of the moment when given none", () => {
     vi.stubEnv('TZ', 'Asia/Tokyo')
-    expect(chat.now(new Date('2026-12-21T10:55:00Z'))).toContain('19:55（时区 Asia/Tokyo）')
+    expect(chat.now(new Date('2026-12-21T10:55:00Z'))).toMatch(/ 19:55（.*时区 Asia\/Tokyo）/)
   })
 })
 

@@ -1,3 +1,5 @@
+const ROLES = { chat: '对话', task: '后台任务', summary: '摘要和整理', search: '网页搜索', vision: '看图' }
+
 /** Model settings, and what the model loop adds to tool results. */
 export const models = {
   badStatePatch: (detail: string) => `状态补丁没有应用：${detail}。请先看当前状态，只改已有的路径，或用 add 新建。`,
@@ -8,6 +10,8 @@ export const models = {
   /** The chat shows it as it is. */
   tooLong: '内容比当前模型一次能读的长。请分成几段发，或者换一个窗口更大的模型。',
   notConfigured: '还没有配置模型。请在设置里添加一个模型档案，或在 .env 里设置 MODEL。',
+  roleNotConfigured: (role: 'chat' | 'task' | 'summary' | 'search' | 'vision') =>
+    `${ROLES[role]}还没有模型。请在模型设置里给它（${role}）选一个。`,
   missingKey: (profile: string, keyRef: string) =>
     `模型档案「${profile}」没有可用的 API key（${keyRef}）。请在设置里填写 key 后再试。`,
   duplicateId: '模型档案的 id 不能重复。',

@@ -26,7 +26,8 @@ export const proactive = {
   ].join('\n'),
   wakeCheckIn:
     '下面的 checkIn 是你今天想主动对用户说的话，用户还没看到。用 send_message 发出去；对话里刚说过的就不发，直接结束。用户答应之前，不要动手去做。',
-  routineOrigin: (title: string) => `这是你的定时任务「${title}」带回的，没人在等。`,
+  routineOrigin: (title: string, isOver = false) =>
+    `这是你的定时任务「${title}」带回的，${isOver ? '它等的已经到了，就此结束；中途改过的还会运行。' : '没人在等。'}`,
   watchOrigin: (title: string) => `这是你自己在盯的「${title}」带回的，没人在等。`,
   sendMessageTool: [
     '给用户发一条消息。这一轮里，用户只有通过它才听得到你说话，你的回复正文、工具结果和思考用户都看不到。',

@@ -54,6 +54,7 @@ export const server = {
   connectGoogleFirst: '请先连接 Google，再准备这个操作。',
   actionLoadFailed: '准备好的操作读取失败了。',
   actionNotFound: '找不到这个操作。',
+  actionElsewhere: '这项审批不是本对话的，在这里撤不了，卡片还在：请用户在卡片上拒绝。',
   proposalChanged: '这个操作的内容变了，请打开最新的审批再决定。',
   resumeTaskFirst: '请先继续这个任务，再批准这个操作。已取消的任务不能执行。',
   reviewExpired: '这次审批已过期，请重新发起。',
@@ -74,7 +75,8 @@ export const server = {
   savedLocalEvent: (id: string) => `已存入本地日历 · ${id}`,
   gmailSent: (messageId: string) => `Gmail 已发送 · ${messageId}`,
   calendarDeleted: (eventId: string) => `已删除 Google 日历日程 · ${eventId}`,
-  calendarSaved: (eventId: string) => `已保存到 Google 日历 · ${eventId}`,
+  calendarSaved: (eventId: string, guests: number) =>
+    `已保存到 Google 日历${guests > 0 ? '，已通知参加人' : ''} · ${eventId}`,
 
   // The model string of the MODEL setting
   invalidModelString: (model: string) =>

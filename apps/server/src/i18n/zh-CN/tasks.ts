@@ -32,7 +32,7 @@ const attachments =
   '附件只能是文件库里的 PDF，attachmentIds 填它的 id：电脑上的先用 export_computer_pdf 导入；别的文件先转成 PDF，或者把内容写进正文。'
 
 const newEvent =
-  '已有的日程改不了，也删不了：要改期或取消时，请用户自己在日历里改，说清是哪一个，不要另建一个来代替。start 和 end 要带时区偏移，如 2026-12-28T15:00:00+08:00；timeZone 填用户的时区，如 Asia/Shanghai。全天日程只写日期，end 写结束的次日。'
+  '已有的日程改不了，也删不了：要改期或取消时，请用户自己在日历里改，说清是哪一个，不要另建一个来代替。start 和 end 要带时区偏移，如 2026-12-28T15:00:00+08:00；timeZone 填用户那时所在的时区，如 Asia/Shanghai。全天日程只写日期，end 写结束的次日。'
 
 export const tasks = {
   // Errors.
@@ -216,7 +216,9 @@ export const tasks = {
   tools: {
     setPlan: '为交给你的任务定一份具体计划',
     readWorkspace:
-      '读取已授权的工作区来源：收件箱最新的 30 封邮件（正文只有开头，全文用 read_mail_thread 读）、今天起 31 天的日程、文件。更早的邮件和更远的日程这里看不到，不能说没有。',
+      '读取已授权的工作区来源：邮件（收件箱最新的，或符合 query 的；最多 30 封，正文只有开头，全文用 read_mail_thread 读）、今天起 31 天的日程、文件。没列出的邮件和更远的日程，不能说没有。',
+    mailQuery:
+      '要找某人、某事或某段时间的邮件就给：邮件里的词，或 Gmail 的搜索语法，如 from:lina@example.com newer_than:7d。满 30 封就分段再搜。',
     readWorkspaceFiles: '读取已授权的工作区文件',
     readMailThread:
       '读取选中邮件所在的往来：旧的在前；引用前面邮件的长段落会省略。最多 20 封，太长时只留最新的几封，truncated 是 true。说一封邮件还没回之前，先用它看用户是不是已经回过。',
@@ -224,7 +226,7 @@ export const tasks = {
     inspectPdf: '查看 PDF 里支持填写的字段',
     fillPdf: '只用用户提供的值，另存一份填好的 PDF。只能写英文字母、数字和常用符号，中文改写成拼音，并告诉用户。',
     readWeb: '用后台浏览器读取一个公开网页',
-    saveArtifact: '保存一份长期留存的计划、对比或报告',
+    saveArtifact: '保存一份长期留存的计划、对比或报告；以后还要添改的记录写成文件',
     prepareEmail: `直接发出一封邮件（不用审批）。${attachments}`,
     prepareEvent: `直接在主日历上建一个新日程（不用审批）。${newEvent}`,
     proposeEmail: `拟好一封邮件给用户审阅，批准后发出。${attachments}`,
@@ -232,6 +234,8 @@ export const tasks = {
     askUser: '缺少某个事实或需要用户做决定时，暂停任务去问用户',
     finishTask:
       '只有真正达成了用户要的结果才调用，调用后任务结束。summary 就是交给用户的结果：遵守用户要求的格式和长度，不附执行说明；用户没有限定时，先给结论和产物，再按需要补充细节。',
+    isOver: (until: string) =>
+      `这个定时任务只运行到「${until}」。现在已经到了，或者这次就是最后一次，写 true，它就此结束；拿不准写 false。`,
   },
 
   // Choice panels.

@@ -10,6 +10,14 @@ export interface Agenda extends Pick<Facts, 'checks' | 'episodes' | 'records'> {
   recentTaskIds: string[]
 }
 
+/** With only so much of each list, and without the records that are no longer needed. */
+export function shareOf({ checks, episodes, records, recentTaskIds }: Agenda, share: number): Agenda {
+  const some = <Item>(list: readonly Item[]) => list.slice(0, Math.ceil(list.length * share))
+  const agenda = { checks: some(checks), episodes: some(episodes), recentTaskIds: some(recentTaskIds) }
+  const needed = new Set([...agenda.recentTaskIds, ...agenda.checks.map(({ lesson }) => lesson?.taskId)])
+  return { ...agenda, records: new Map([...records].filter(([taskId]) => needed.has(taskId))) }
+}
+
 interface Stock {
   agentId: string
   /** The agent's own scope, newest first. */

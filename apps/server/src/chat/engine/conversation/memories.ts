@@ -2,7 +2,7 @@ import { backgroundFailure } from '#core/log/index.ts'
 import type { RunInput } from '../agent.ts'
 import type { HandOffs } from './tools/agents.ts'
 import type { ToolFamilies } from './tools/families.ts'
-import { type Turn, userJustSpoke } from './turn.ts'
+import { lastUserMessage, type Turn, userJustSpoke } from './turn.ts'
 
 export interface MemoryExtractor {
   afterTurn(owner: string, exchange: Exchange): Promise<unknown>
@@ -12,6 +12,8 @@ export interface MemoryExtractor {
 export interface Exchange extends Pick<Turn, 'agentId' | 'threadId' | 'runId' | 'userMessageId'> {
   agentName: string
   summaryProfile?: string
+  /** A turn can end on another day than it began, after a restart even days later. */
+  saidAt: Date
   user: string
   assistant: string
 }
@@ -42,6 +44,7 @@ export async function formMemories(services: MemoryServices, turn: Turn, input: 
       threadId,
       runId,
       userMessageId,
+      saidAt: new Date(lastUserMessage(input)?.metadata?.at ?? Date.now()),
       user: await redact(userText),
       assistant: await redact(answer),
     })

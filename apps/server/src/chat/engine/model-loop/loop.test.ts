@@ -97,7 +97,7 @@ describe('a turn', () => {
     expect(failure).toBeUndefined()
     expect(resultsOf(events)).toEqual(['ok'])
     const offered = provider.requests[0]?.body.tools?.map((each) => each.function.name)
-    expect(offered).toEqual(['open_workspace', 'look', 'AGUISendStateSnapshot', 'AGUISendStateDelta'])
+    expect(offered).toEqual(['look', 'AGUISendStateSnapshot', 'AGUISendStateDelta', 'open_workspace'])
   })
 
   test('shows context and state, and passes on only the changes of state that apply', async () => {

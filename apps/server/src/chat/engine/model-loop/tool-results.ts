@@ -1,6 +1,6 @@
 /** What becomes of a tool's answer on its way to the model and to the page. */
 import { EventType } from '@ag-ui/core'
-import { redactText } from '#core/log/index.ts'
+import { maskText } from '#core/log/index.ts'
 import { isPlainObject } from '#core/util/json.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type ContentPart, isPartList, parsePartList, textOf } from '../../messages/content.ts'
@@ -20,7 +20,7 @@ export function maskResult(result: unknown): unknown {
 
 function mask(value: unknown, depth: number): unknown {
   if (depth > MASK_DEPTH) return value
-  if (typeof value === 'string') return redactText(value)
+  if (typeof value === 'string') return maskText(value)
   if (Array.isArray(value)) return value.map((item) => mask(item, depth + 1))
   if (!isPlainObject(value) || value.type === 'image') return value
   return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, mask(member, depth + 1)]))

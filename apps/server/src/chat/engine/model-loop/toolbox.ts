@@ -29,7 +29,8 @@ export class Toolbox {
     this.#pageNames = new Set(pageTools.map(({ name }) => name))
     this.#run = run
     this.#vision = vision
-    this.offered = [...pageTools, ...this.#own.values()].map(({ name, description, parameters }) => ({
+    // The page's come last: turns that no page has begun lack them, and can still use what the provider has cached.
+    this.offered = [...this.#own.values(), ...pageTools].map(({ name, description, parameters }) => ({
       type: 'function',
       name,
       description,

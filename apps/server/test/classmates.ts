@@ -48,9 +48,9 @@ export async function classroom(
   const makeAgent = vi.fn(async () => agent)
   const createConversationAgent = vi.fn(async () => agent)
   const unheard = { notifier: { notify() {} }, proactive: { resumed() {} } }
-  const serverTurns = { agents, threads, runner, bus, createConversationAgent, ...unheard }
+  const serverTurns = { store, agents, threads, runner, bus, createConversationAgent, ...unheard }
   const resume = new ChatResume({ store, threads, runner, continueTurn: turnContinuation(serverTurns) })
-  const approvals = new ChatApprovals({ ...serverTurns, store, resume: approvalResume(serverTurns) })
+  const approvals = new ChatApprovals({ ...serverTurns, resume: approvalResume(serverTurns) })
   const execute = vi.fn<ActionServiceOptions['execute']>(async () => 'done')
   const actions = new ActionService(store, {
     ...actionDefaults,

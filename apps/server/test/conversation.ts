@@ -152,8 +152,8 @@ export function workspaceWith(operations: Partial<Workspace> = {}): Workspace {
 
 export function backgroundWork() {
   return {
-    createTask: vi.fn<BackgroundWork['createTask']>(async () => ({ id: 'task-1' })),
-    createGoal: vi.fn<BackgroundWork['createGoal']>(async () => ({ id: 'goal-1' })),
+    createTask: vi.fn<BackgroundWork['createTask']>(async () => ({ id: 'task-1', status: 'queued' })),
+    createGoal: vi.fn<BackgroundWork['createGoal']>(async () => ({ id: 'goal-1', milestones: [] })),
     createMonitor: vi.fn<BackgroundWork['createMonitor']>(async () => ({ id: 'monitor-1' })),
     artifact: vi.fn<BackgroundWork['artifact']>(async () => ({ id: 'artifact-1' })),
     agentFor: async (_owner, agentId) => (agentId === 'nobody' ? Promise.reject(new Error('No such agent')) : agentId),

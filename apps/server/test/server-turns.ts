@@ -17,6 +17,7 @@ export async function serverTurns(store?: Store) {
   /** What the agent does in a server-started turn. */
   const answer = vi.fn<Agent['run']>((input, run) => saying('好了').run(input, run))
   const services = {
+    store: server.store,
     threads,
     runner,
     bus,

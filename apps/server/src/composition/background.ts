@@ -11,6 +11,7 @@ import { type HostNotify, Notifier } from '#background/proactive/notifier.ts'
 import { Proactive } from '#background/proactive/queue.ts'
 import { Routines } from '#background/routines/store.ts'
 import { complete } from '#chat/engine/model-loop/index.ts'
+import { FoldingHistory } from '#chat/history/compress.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { followTimeZone } from '#core/util/time.ts'
 import type { Chat } from './chat.ts'
@@ -32,6 +33,7 @@ export interface AroundTasks extends Remembering, Reporting {
 interface Remembering {
   memories: Memories
   memoryFormer: MemoryFormer
+  history: FoldingHistory
   /** These three are absent when the configuration has switched off learning by itself. */
   memoryExtractor?: TurnMemories
   lessons?: TaskLessons
@@ -64,6 +66,7 @@ function maintenanceOf(built: Core & Chat & AroundTasks & TaskServices): Mainten
     monitors: () => monitors.activateAll(),
     routines: () => routineRuns.fireDue(),
     'webhook routines': () => routineRuns.wakeWaitingWebhooks(),
+    'mail for routines': (signal) => routineRuns.fireOnMail(signal),
     retention: () => pruneHistory(store),
     'forgotten memories': () => memories.purgeForgotten(daysBefore(new Date(), KEEP_FORGOTTEN_DAYS)),
     'accepted ideas': () => ideas.recoverAccepted(),
@@ -82,13 +85,14 @@ function maintenanceOf(built: Core & Chat & AroundTasks & TaskServices): Mainten
   })
 }
 
-function remembering({ config, store, events, usage, agents, models }: Core & Chat): Remembering {
+function remembering({ config, store, events, usage, agents, models, threads }: Core & Chat): Remembering {
   const memories = new Memories({ store })
   const former = new MemoryFormer({ store, memories, agents })
   const asking = { models, complete, usage }
   return {
     memories,
     memoryFormer: former,
+    history: new FoldingHistory({ ...asking, threads, memory: former }),
     ...(config.memoryExtraction && {
       memoryExtractor: new TurnMemories({ ...asking, memories, former, events }),
       lessons: new TaskLessons({ ...asking, memories, former }),
@@ -98,7 +102,7 @@ function remembering({ config, store, events, usage, agents, models }: Core & Ch
 }
 
 function reporting(
-  { store, events, threads, runner }: Core & Chat,
+  { store, events, threads, runner, completionDelivery }: Core & Chat & Computer,
   notify: HostNotify | undefined,
   later: Later,
 ): Reporting {
@@ -113,6 +117,7 @@ function reporting(
     store,
     threads,
     runner,
+    completionDelivery,
     notifier,
     events,
     wake: (request, onStarted) => later().wakeWithResults(request, onStarted),

@@ -4,8 +4,6 @@ import { routineTools } from '#background/routines/tools.ts'
 import { Classmates } from '#chat/agents/classmates/index.ts'
 import { type CreateConversationAgent, conversationAgents } from '#chat/engine/conversation/index.ts'
 import type { ToolFamilies } from '#chat/engine/conversation/tools/families.ts'
-import { complete } from '#chat/engine/model-loop/index.ts'
-import { FoldingHistory } from '#chat/history/compress.ts'
 import { conversationSearch } from '#chat/threads/search.ts'
 import { conversationTools } from '#chat/threads/search-tools.ts'
 import { todoTools } from '#chat/threads/todo-tool.ts'
@@ -54,7 +52,7 @@ export async function buildConversation(built: Built): Promise<Conversation> {
     files,
     agents,
     usage,
-    history: new FoldingHistory({ threads, models, complete, usage, memory: built.memoryFormer }),
+    history: built.history,
     memoryExtractor: built.memoryExtractor,
     choices: choicePanels({ config, store }),
     classmates: (): Classmates => classmates,
@@ -77,7 +75,7 @@ export async function buildConversation(built: Built): Promise<Conversation> {
     connectionCards: built.connections.cards,
     makeAgent: createConversationAgent,
   })
-  const turns = { agents, createConversationAgent, threads, runner, bus: events, notifier, proactive }
+  const turns = { store, agents, createConversationAgent, threads, runner, bus: events, notifier, proactive }
   const chatApprovals = new ChatApprovals({ store, threads, runner, agents, resume: approvalResume(turns) })
   const chatResume = new ChatResume({ store, threads, runner, continueTurn: turnContinuation(turns) })
 
@@ -92,7 +90,7 @@ export async function buildConversation(built: Built): Promise<Conversation> {
 }
 
 function toolFamilies(built: Built): ToolFamilies {
-  const { config, store, events, agents, threads, memories, routines } = built
+  const { config, store, events, agents, threads, memories, routines, routineRuns } = built
   const search = conversationSearch(store)
   return {
     computer: {
@@ -128,7 +126,17 @@ function toolFamilies(built: Built): ToolFamilies {
         memoryTools({ ...turn, memories, agentName: turn.profile.name, lessonsOnly: turn.taskId !== undefined }),
       prompt: ({ owner, agentId, userText }) => memorySection(memories, owner, agentId, userText),
     },
-    routines: { tools: (turn) => routineTools({ ...turn, routines, agents, publicUrl: config.publicUrl }) },
+    routines: {
+      tools: (turn) =>
+        routineTools({
+          ...turn,
+          routines,
+          routineRuns,
+          agents,
+          publicUrl: config.publicUrl,
+          hasMail: config.googleWorkspace,
+        }),
+    },
     conversations: { tools: (turn) => conversationTools({ ...turn, search }) },
     todos: { tools: (turn) => todoTools({ ...turn, todos: threads, events }) },
   }

@@ -23,7 +23,7 @@ import { financeRunner, spendingOf } from '#background/runners/finance.ts'
 import { taskAgent } from '#background/task-agent/agent.ts'
 import { TaskActions } from '#background/tasks/actions.ts'
 import { cleanUpAfter } from '#background/tasks/clean-up.ts'
-import { saveResult } from '#background/tasks/results.ts'
+import { replaceResult } from '#background/tasks/results.ts'
 import { finish } from '#background/tasks/run.ts'
 import { Tasks } from '#background/tasks/tasks.ts'
 import { TaskWorker } from '#background/tasks/worker.ts'
@@ -132,7 +132,7 @@ export function buildTasks(built: BeforeTasks, later: Later): TaskServices {
       ),
   })
 
-  const report = new Report({ store, overview })
+  const report = new Report({ store, agents, overview })
 
   return { notifications, worker, tasks, monitors, goals, ideas, feed, routineRuns, outcomes, overview, report }
 }
@@ -171,7 +171,7 @@ export function backgroundWork(built: Core & Chat & TaskServices): BackgroundWor
       if (!readable) throw new AppError(zhCN.computerErrors.browserUnconfigured, 503)
       return monitors.create(owner, monitor, origin)
     },
-    artifact: (owner, artifact, origin) => saveResult(store, owner, artifact, origin),
+    artifact: (owner, artifact, origin) => replaceResult(store, owner, artifact, origin),
     agentFor: (owner, agentId) => agentFor(agents, owner, agentId),
     status: (owner, agentId) => report.status(owner, agentId),
     search: (owner, words, agentId) => report.search(owner, words, agentId),

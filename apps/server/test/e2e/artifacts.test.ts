@@ -24,7 +24,8 @@ test.for(DATABASES)(
     const { versions } = await back.call<{ versions: { url: string }[] }>('GET', `/artifacts/${id}`)
     const open = () => Promise.all(versions.map(({ url }) => fetch(url)))
     const pages = await open()
-    expect(await Promise.all(pages.map((page) => page.text()))).toEqual(PAGES)
+    const texts = await Promise.all(pages.map((page) => page.text()))
+    expect(texts).toEqual(PAGES.map((page) => expect.stringMatching(new RegExp(`^<script>.*${page}$`, 's'))))
     expect(pages[0]?.headers.get('Content-Security-Policy')).toMatch(/^sandbox allow-scripts;/)
     expect(await back.call('GET', `/panel?agentId=${agentId}`)).toMatchObject({ state: { open: true } })
 

@@ -131,7 +131,8 @@ test.for(SETUPS)('with $name, a model gets its tools and is told of no others', 
     [chat, 'chat', ['send_message']],
     [handOff, 'chat', ['send_message', 'send_to_agent', 'delegate_task', 'present_choices']],
     [result, 'chat', ['present_choices']],
-    [task, 'task', []],
+    // Only the runs of routines have it.
+    [task, 'task', ['list_routines']],
   ]
 
   for (const [body, entry, notHere] of kinds) {

@@ -220,7 +220,8 @@ export class Observer {
       const owner = await frame.frameElement()
       const box = (await owner.isVisible()) && (await owner.boundingBox())
       if (!box) return undefined
-      const isLoaded = frame.url() !== ''
+      // Editors write their frame by script, and it never gets an address.
+      const isLoaded = frame.url() !== '' || /^\s*javascript:/i.test((await owner.getAttribute('src')) ?? '')
       const isPixel = Math.max(box.width, box.height) < LEAST_FRAME_SIZE
       // Chrome loads a lazy one when it is scrolled to.
       if (!isPixel && (isLoaded || (await owner.getAttribute('loading')) !== 'lazy')) without = 'missing'

@@ -250,7 +250,8 @@ export default function createReader({ createHits, createIdentities, createRows,
       const start = add(before)
       visitChildren()
       const length = texts.slice(start).reduce((sum, { text }) => sum + text.trim().length, 0)
-      if (length === 0) add(tables.signIn(cell))
+      // A row without height only sets the columns' widths.
+      if (length === 0 && bottom > top) add(tables.signIn(cell))
       if (length <= CELL_LIMIT) {
         for (const piece of texts.slice(start - 1)) piece.text = piece.text.replaceAll('\n', ' ')
       }

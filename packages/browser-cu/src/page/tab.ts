@@ -10,6 +10,8 @@ interface PageDialog {
   id: string
   type: string
   message: string
+  /** Of the page that asks. It may just have been opened, and can't be read before the answer. */
+  url: string
 }
 
 /** A dialog halts its page, and the step with it. `interrupted`: the step had begun, and may have caused it. */
@@ -106,7 +108,8 @@ export class Tab {
 
   receive(event: CdpEvent): void {
     if (event.method === 'Page.javascriptDialogOpening') {
-      this.dialog = { id: randomUUID(), type: String(event.params.type), message: String(event.params.message) }
+      const { type, message, url } = event.params
+      this.dialog = { id: randomUUID(), type: String(type), message: String(message), url: String(url) }
       this.#interrupt(new DialogError(this, true))
     } else if (event.method === 'Page.javascriptDialogClosed') {
       this.dialog = undefined

@@ -12,8 +12,12 @@ export default function createTables({ isShown }) {
   /** @typedef {{before: string, after: string}} Signs For the further places on both sides of a cell that are taken. */
   /** @type {WeakMap<Element, Signs>} */
   const signs = new WeakMap()
-  /** Component libraries scroll a table under its headings, which then are a table of their own. */
-  let headsNext = false
+  /**
+   * Component libraries scroll a table under its headings, which then are a table of their own. This is what it says
+   * of the next one: the columns that `hiddenColumns` found.
+   * @type {Set<number> | undefined}
+   */
+  let headsNext
 
   /** Follows the spans through the rows. Those of a group end with it. @param {HTMLTableRowElement[]} rows */
   function placeCells(rows) {
@@ -40,6 +44,29 @@ export default function createTables({ isShown }) {
     return placed
   }
 
+  /** Whatever the cell holds takes up its place unseen. @param {Element} cell */
+  function isHidden(cell) {
+    if (getComputedStyle(cell).visibility !== 'visible') return true
+    const contents = [...cell.childNodes].filter((node) => node instanceof Element || node.textContent?.trim())
+    const areHidden = contents.every(
+      (node) => node instanceof Element && getComputedStyle(node).visibility !== 'visible',
+    )
+    return contents.length > 0 && areHidden
+  }
+
+  /**
+   * A second table, laid over the first, shows those columns that mustn't scroll. Each of the two holds all cells, and
+   * hides what the other shows: to call that empty would be untrue.
+   * @param {ReturnType<typeof placeCells>} placed
+   */
+  function hiddenColumns(placed) {
+    const hidden = new Set(
+      placed.filter(({ cell }) => cell.localName === 'th' && isHidden(cell)).map((it) => it.column),
+    )
+    for (const { cell, column } of placed) if (hidden.has(column) && !isHidden(cell)) hidden.delete(column)
+    return hidden
+  }
+
   /** @param {number} places */
   const spanned = (places) => Array(Math.max(0, places)).fill(SPANNED).join(' ')
 
@@ -63,13 +90,15 @@ export default function createTables({ isShown }) {
     enter(table) {
       const placed = placeCells([...table.rows].filter(isShown))
       const headings = placed.filter(({ cell }) => cell.localName === 'th').length
-      const isHeaded = headings > 0 || headsNext
-      headsNext = headings > 0 && headings === placed.length
-      if (!isHeaded) return
+      const hidden = headings > 0 ? hiddenColumns(placed) : headsNext
+      headsNext = headings > 0 && headings === placed.length ? hidden : undefined
+      if (!hidden) return
       // A cell may claim to span more columns than there are.
       const lastColumn = placed.reduce((last, { column }) => Math.max(last, column), 0)
-      for (const { cell, column, before, after } of placed)
+      for (const { cell, column, before, after } of placed) {
+        if (hidden.has(column) && isHidden(cell)) continue
         signs.set(cell, { before: spanned(before), after: spanned(Math.min(after, lastColumn - column)) })
+      }
     },
     /** Nothing for a table without headings: that may be there for the layout alone. @param {Element} cell */
     signsAround: (cell) => signs.get(cell),

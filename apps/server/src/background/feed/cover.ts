@@ -2,7 +2,7 @@
 import type { IncomingMessage } from 'node:http'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { LINK_PREVIEW_AGENT } from '#computer/cards/link-preview-agent.ts'
-import { type PublicGetOptions, publicGet } from './public-get.ts'
+import { type PublicGetOptions, publicGet } from '#core/http/public-get.ts'
 
 const TIMEOUT_MS = 8000
 const MAX_CHARACTERS = 200_000

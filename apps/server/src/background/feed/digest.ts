@@ -43,19 +43,29 @@ const postsReply = z.object({
   posts: replyList(z.object({ title: replyText(120), body: replyText(600), url: z.url() }), 5),
 })
 
+interface Plan extends z.infer<typeof queriesReply> {
+  /** What it was made for: the day, and the user's own topics. */
+  day: string
+  given: string
+}
+
+/**
+ * By owner, what the last search that failed had looked for. Without a search service a digest fails all day long, and
+ * would ask the model every hour for nothing.
+ */
+export type FailedSearches = Map<string, Plan>
+
 /** Posts that were stored before a failure stay. */
-export async function runDigest(services: DigestServices, owner: string): Promise<void> {
+export async function runDigest(services: DigestServices, owner: string, failed: FailedSearches): Promise<void> {
   const { store, models, search } = services
   const searchModel = await models.resolve(owner, 'search')
   const { topics: current, topicsGuessed } = await readFeed(store, owner)
   // An earlier guess would pass for the user's own words, for good.
   const given = topicsGuessed ? '' : current
-  const { topics, queries } = await ask(services, owner, {
-    kind: 'digest',
-    system: texts.querySystem,
-    prompt: texts.queryPrompt(given, await known(services, owner), localDay(new Date())),
-    reply: queriesReply,
-  })
+  const day = localDay(new Date())
+  const last = failed.get(owner)
+  const plan = last?.day === day && last.given === given ? last : await newPlan(services, owner, { day, given })
+  const { topics, queries } = plan
   if (!given) {
     const guess = { topics, topicsGuessed: topics !== '' }
     // Unless the user has set some meanwhile.
@@ -64,7 +74,9 @@ export async function runDigest(services: DigestServices, owner: string): Promis
   if (queries.length === 0) throw new Error(texts.nothingToSearch)
 
   const objective = topics || given || queries.join('、')
+  failed.set(owner, plan)
   const { results } = await search({ objective, search_queries: queries }, searchModel)
+  failed.delete(owner)
   const fresh = await unposted(services, owner, results)
   if (fresh.length === 0) return
 
@@ -90,6 +102,16 @@ export async function runDigest(services: DigestServices, owner: string): Promis
       createdAt: new Date().toISOString(),
     })
   }
+}
+
+async function newPlan(services: DigestServices, owner: string, { day, given }: Pick<Plan, 'day' | 'given'>) {
+  const reply = await ask(services, owner, {
+    kind: 'digest',
+    system: texts.querySystem,
+    prompt: texts.queryPrompt(given, await known(services, owner), day),
+    reply: queriesReply,
+  })
+  return { ...reply, day, given }
 }
 
 /** The articles that have no post yet, with their covers. A post that lacks its cover gets it on the way. */

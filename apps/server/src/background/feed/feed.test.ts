@@ -107,6 +107,22 @@ test.each([
   expect(state.digestAt).toBeUndefined()
 })
 
+test('while no search succeeds, the model isn’t asked again for what to look for', async () => {
+  const { feed, run, idle, complete, search } = await feedWith([
+    QUERIES,
+    '{"topics":"","queries":["狗粮"]}',
+    postsOn('a'),
+  ])
+  search.mockRejectedValueOnce(new Error('off')).mockRejectedValueOnce(new Error('off'))
+  await run('digest')
+  expect(await run('digest')).toMatchObject({ topics: '猜的', digestError: 'off' })
+  expect([complete.mock.calls.length, search.mock.calls.length]).toEqual([1, 2])
+
+  await feed.setTopics('me', '狗')
+  await idle()
+  expect(search.mock.lastCall?.[0].search_queries).toEqual(['狗粮'])
+})
+
 test('topics that are set during a run beat its guess, and one more run follows however often it is asked for', async () => {
   const { feed, run, complete } = await feedWith([])
   complete.mockImplementationOnce(async () => {

@@ -5,7 +5,7 @@ import { redactText } from '#core/log/index.ts'
 import { messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { known } from './ask.ts'
-import { DIGEST, type DigestPost, type DigestServices, runDigest } from './digest.ts'
+import { DIGEST, type DigestPost, type DigestServices, type FailedSearches, runDigest } from './digest.ts'
 import { type FeedRecord, type RunKind, readFeed, writeFeed } from './state.ts'
 import { runIdeas, type SuggestionServices } from './suggestions.ts'
 
@@ -16,7 +16,6 @@ export interface FeedServices extends DigestServices, SuggestionServices {
 
 type FeedState = Omit<FeedRecord, 'id'> & Record<`${RunKind}Running`, boolean>
 
-const RUNS = { digest: runDigest, ideas: runIdeas }
 const RENEW_AFTER_MS = 24 * 60 * 60_000
 const RETRY_AFTER_MS = 60 * 60_000
 const MAX_POSTS = 30
@@ -25,6 +24,7 @@ export class Feed {
   readonly #services: FeedServices
   /** The runs of this process, each with whether another is to follow it. */
   readonly #running = new Map<string, { again: boolean }>()
+  readonly #failedSearches: FailedSearches = new Map()
 
   constructor(services: FeedServices) {
     this.#services = services
@@ -86,7 +86,9 @@ export class Feed {
     this.#running.set(keyOf(owner, kind), run)
     events.publish(owner, 'feed.updated', { id: kind, running: true })
 
-    const error = await RUNS[kind](this.#services, owner).then(
+    const ended =
+      kind === 'digest' ? runDigest(this.#services, owner, this.#failedSearches) : runIdeas(this.#services, owner)
+    const error = await ended.then(
       () => '',
       (failure: unknown) => redactText(messageOf(failure)) || zhCN.feed.failedEarlier,
     )

@@ -1,4 +1,5 @@
 /** One run of a monitor's task: read the page, compare it with the last time, and plan the next check. */
+import { pricesIn } from '@assistant/domain/prices'
 import type { ServerConfig } from '#core/config.ts'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
@@ -71,6 +72,13 @@ export function matchesPrice(text: string, threshold: number): boolean {
   return prices.some(([, amount = '']) => Number(amount.replaceAll(',', '')) < threshold)
 }
 
+/** Such a monitor would never ring. One without any price may: what is sold out can come back. */
+function refuseOtherCurrencies(text: string): void {
+  const [price] = pricesIn(text)
+  if (!price || matchesPrice(text, Number.POSITIVE_INFINITY)) return
+  throw new Error(`只认得美元的价格，这个网页写的是「${price.trim()}」，降价了也不会通知。可以请同学改用定时任务来看`)
+}
+
 async function check(services: CheckServices, owner: string, task: Task, context: TaskRunContext): Promise<RunResult> {
   const { store } = services
   const { state } = task
@@ -85,6 +93,7 @@ async function check(services: CheckServices, owner: string, task: Task, context
   if (!text) throw new Error(zhCN.chatTools.blankPage)
   const hash = sha256Hex(text)
   const previous = state.lastHash ?? monitor.lastHash
+  if (previous === undefined && monitor.condition === 'price_below') refuseOtherCurrencies(text)
   const matched = holds(monitor, text, previous !== undefined && previous !== hash)
 
   const seen = monitor.condition === 'change' ? seenPage(monitor, page, text) : undefined

@@ -67,6 +67,17 @@ test.each([
   expect(matchesPrice(text, threshold)).toBe(matches)
 })
 
+test.each([
+  ['龙井 ¥128.00', 'failed'],
+  ['龙井 128 元', 'failed'],
+  ['tea $12, or ¥86', 'watched'],
+  ['暂时缺货', 'watched'],
+])('a price monitor of “%s” is %s', async (text, outcome) => {
+  const { check, alerts } = await watching({ condition: 'price_below', value: '5' })
+  expect((await check(text)).error).toEqual(outcome === 'failed' ? expect.stringContaining('只认得美元') : null)
+  expect(await alerts()).toHaveLength(outcome === 'failed' ? 1 : 0)
+})
+
 test.each(['a pass', 'the next check', 'a check by hand'])(
   'an alert that a kill has kept back comes with %s',
   async (next) => {

@@ -59,8 +59,9 @@ export class Outcomes {
     const card = await awaitedCard(store, owner, task)
     const told = this.#asTold(task)
     if (card) await posted(deliverCard(owner, told, card), 'connection card delivery')
-    const delivered =
-      task.status !== 'succeeded' || (await posted(deliverScreenshot(owner, told), 'completion screenshot delivery'))
+    // Of a routine's run the picture comes with the words, if it has any: see `Telling`.
+    const hasPicture = task.status === 'succeeded' && !task.routineId
+    const delivered = !hasPicture || (await posted(deliverScreenshot(owner, told), 'completion screenshot delivery'))
     await routineRuns.follow(owner, task)
 
     // What is written for an agent while it is being deleted would stay behind.

@@ -48,6 +48,22 @@ test('an agent is told first of what lasts and what is open, and how much more t
   expect(status.older).toContain('2 件任务和 1 份保存的结果')
 })
 
+test('which goals there are is told whole, whoever keeps them, and who ticks their milestones', async () => {
+  const { report, agents, goals } = await bench()
+  await agents.ensureDefault(owner)
+  const { id: agentId } = await agents.create(owner, { name: '小茶' })
+  const own = { title: '申请学校', description: '', category: '', milestones: ['简历'] }
+  await goals.createByAgent(owner, own, { id: 'own', agentId: 'default' })
+  await goals.createByAgent(owner, { ...own, title: '学茶艺' }, { id: 'hers', agentId })
+
+  expect(await report.status(owner, 'default')).toMatchObject({
+    goals: [{ title: '申请学校' }],
+    goalsNote: zhCN.chatTools.milestones,
+    goalsOfClassmates: [{ classmate: '小茶', title: '学茶艺' }],
+  })
+  expect(await report.activity(owner, agentId)).toMatchObject({ goals: [{ title: '学茶艺', status: 'active' }] })
+})
+
 test('work is found by its words, however old it is', async () => {
   const { report, finished, saved } = await bench()
   await finished('查房租', '每月 4200 元，押一付三', '2025-01-01T00:00:00Z')

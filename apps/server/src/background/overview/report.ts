@@ -2,17 +2,20 @@
  * What an agent is told of background work. A long answer is cut at its end, and a model pays for it again in each later
  * call: so what lasts and what is open come first, and nothing is in it that the model knows or can't use.
  */
+import type { Agents } from '#chat/agents/registry.ts'
 import type { Store } from '#core/db/store.ts'
 import { inAnyCase } from '#core/util/pattern.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { GOALS, type Goal } from '../goals/types.ts'
 import type { Monitor } from '../monitors/types.ts'
 import { AGENT_RESULTS, type AgentResult } from '../tasks/results.ts'
 import { FINISHED_STATUSES, isFinished, TASKS, type Task } from '../tasks/types.ts'
 import type { Overview } from './overview.ts'
 
 interface ReportOptions {
-  store: Pick<Store, 'query'>
+  store: Pick<Store, 'query' | 'list' | 'listByAgent'>
+  agents: Pick<Agents, 'list'>
   overview: Pick<Overview, 'snapshot' | 'activity'>
 }
 
@@ -46,11 +49,12 @@ export class Report {
   /** All that an agent has to do, and what it has lately done and made. */
   async status(owner: string, agentId: string) {
     const { overview } = this.#options
-    const [snapshot, { running, waiting, done }, finished, results] = await Promise.all([
+    const [snapshot, { running, waiting, done }, finished, results, goalsOfClassmates] = await Promise.all([
       overview.snapshot(owner, agentId),
       overview.activity(owner, agentId),
       this.#countFinished(owner, agentId),
       this.#results(owner, agentId),
+      this.#goalsOfClassmates(owner, agentId),
     ])
     // Each turn has the memories that concern it, and there are tools for the others.
     const { goals, monitors, ideas, artifacts, tasks, memories, notifications, ...rest } = snapshot
@@ -59,6 +63,8 @@ export class Report {
     const open = [...running, ...waiting].filter(({ id }) => !watching.has(id))
     return {
       goals: goals.map((goal) => (goal.status === 'completed' ? { ...goal, milestones: undefined } : goal)),
+      ...(goals.length > 0 && { goalsNote: texts.milestones }),
+      ...(goalsOfClassmates.length > 0 && { goalsOfClassmates }),
       monitors: monitors.filter(({ status }) => status !== 'stopped').map(monitorForModel),
       // Some come every day. Those that were decided on are tasks by now, or unwanted.
       ideas: ideas.filter(({ status }) => status === 'new').slice(0, MAX_LISTED),
@@ -87,9 +93,29 @@ export class Report {
 
   /** In brief: an answer has room for those of all agents. */
   async activity(owner: string, agentId: string) {
-    const { running, waiting, done, ...rest } = await this.#options.overview.activity(owner, agentId)
+    const { store, overview } = this.#options
+    const [{ running, waiting, done, ...rest }, goals] = await Promise.all([
+      overview.activity(owner, agentId),
+      store.listByAgent<Goal>(owner, GOALS, agentId),
+    ])
     const brief = (tasks: Task[]) => tasks.map((task) => inBrief(task, MAX_BRIEF_LENGTH))
-    return { running: brief(running), waiting: brief(waiting), done: brief(done), ...rest }
+    return {
+      running: brief(running),
+      waiting: brief(waiting),
+      done: brief(done),
+      goals: goals.map(({ title, status }) => ({ title, status })),
+      ...rest,
+    }
+  }
+
+  /** "Which goals do I have?" asks for all of them, whoever keeps them. */
+  async #goalsOfClassmates(owner: string, agentId: string) {
+    const { store, agents } = this.#options
+    const [goals, everyone] = await Promise.all([store.list<Goal>(owner, GOALS), agents.list(owner)])
+    const nameOf = new Map(everyone.map(({ id, name }) => [id, name]))
+    return goals
+      .filter((goal) => goal.agentId !== agentId)
+      .map(({ agentId: whose, title, status }) => ({ classmate: nameOf.get(whose), title, status }))
   }
 
   async #countFinished(owner: string, agentId: string): Promise<number> {

@@ -18,9 +18,10 @@ test('a message is shown once, and not while its own user is reading the thread'
   notifier.setFocus('ann', 'page', 't')
   notifier.setFocus('ann', 'other page', 'other thread')
   expect(notify('2')).toBe('suppressed_focus')
+  notifier.notifyAhead({ title: '', body: '', threadId: 't', agentId: 'a', messageId: 'reminder' })
   notifier.setFocus('ann', 'page', null)
   expect([notify('2'), notify('3')]).toEqual(['suppressed_seen', 'deliver'])
-  expect(host.mock.calls).toMatchObject([[{ messageId: '1' }], [{ messageId: '3' }]])
+  expect(host.mock.calls).toMatchObject([[{ messageId: '1' }], [{ messageId: 'reminder' }], [{ messageId: '3' }]])
 
   notifier.setFocus('ann', 'page', 't')
   notifier.forgetFocus()

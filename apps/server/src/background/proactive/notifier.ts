@@ -46,6 +46,13 @@ export class Notifier {
     this.#focus.clear()
   }
 
+  /** For words that are still to be said: a page that shows their conversation can't show them yet. */
+  notifyAhead(notification: HostNotification): void {
+    const { threadId, messageId } = notification
+    log('info', 'host notification', { outcome: 'deliver', threadId, messageId })
+    this.#hostNotify?.(notification)
+  }
+
   notify(owner: string, notification: HostNotification): Outcome {
     const { threadId, messageId } = notification
     const outcome = this.#decide(owner, notification)

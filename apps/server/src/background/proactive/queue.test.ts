@@ -44,7 +44,7 @@ async function setUp() {
   await threads.ensureThread({ id: 't', owner, agentId: 'default' })
   const activity = { running: false }
   const events = new MemoryEventBus()
-  const notify = vi.fn()
+  const [notify, notifyAhead] = [vi.fn(), vi.fn()]
   const wake = vi.fn<ResultWakeUp>(ending(told))
   let queued = 0
   const now = () => new Date(noon.getTime() + queued++)
@@ -52,7 +52,10 @@ async function setUp() {
     return { runId: 'r', messageId: `plain ${text}` }
   })
   const runner = { activity: () => activity, appendAssistantMessage: append }
-  const proactive = new Proactive({ store, threads, runner, wake, events, notifier: { notify }, now })
+  const deliver = vi.fn(async () => {})
+  const notifier = { notify, notifyAhead }
+  const services = { store, threads, runner, wake, events, notifier, completionDelivery: { deliver } }
+  const proactive = new Proactive({ ...services, now })
 
   async function report(id: string, fields?: Partial<Task>, { threadId = 't', agentId = 'default' } = {}) {
     if (fields) await store.put(owner, 'tasks', taskOf(id, fields))
@@ -68,7 +71,8 @@ async function setUp() {
   }
   const flush = async (minutesLater = 0) =>
     Promise.all(await proactive.pass(new Date(noon.getTime() + minutesLater * 60_000)))
-  return { log, store, threads, activity, append, events, notify, wake, proactive, report, states, flush }
+  const mocks = { append, notify, notifyAhead, deliver, wake }
+  return { log, store, threads, activity, events, proactive, report, states, flush, ...mocks }
 }
 
 test('a turn that was killed before it had marked its results is left to tell them when it is resumed', async () => {
@@ -124,7 +128,8 @@ test('the results of a thread wait until it is idle, share one turn, and are tol
   await store.query(`insert into agents (owner, id, name) values ($1, 'helper', '小研')`, [owner])
   await store.put(owner, 'classmate-runs', { id: 'hand-off', agentId: 'helper' })
   const plan = (['succeeded', 'pending'] as const).map((status, id) => ({ id: `${id}`, title: `步骤${id}`, status }))
-  await report('订票', { status: 'failed', error: '长'.repeat(4001), plan, state: { lastUpdate: '在填表' } })
+  const calls = Array.from({ length: 11 }, (_, index) => ({ tool: 'mcp_shop', arguments: `${index}` }))
+  await report('订票', { status: 'failed', error: '长'.repeat(4001), plan, state: { lastUpdate: '在填表', calls } })
   await report('hand-off')
   activity.running = true
   expect(await flush()).toEqual([])
@@ -136,7 +141,14 @@ test('the results of a thread wait until it is idle, share one turn, and are tol
   const [request] = wake.mock.calls[0] ?? []
   expect(request).toMatchObject({ taskIds: ['订票', 'hand-off'], title: '订票、小研', instruction: texts.wake })
   expect(JSON.parse(String(request?.results)).results).toMatchObject([
-    { task: '订票', status: 'failed', error: '长'.repeat(4000) + texts.more, lastStep: '步骤0', lastUpdate: '在填表' },
+    {
+      task: '订票',
+      status: 'failed',
+      error: '长'.repeat(4000) + texts.more,
+      lastStep: '步骤0',
+      lastUpdate: '在填表',
+      calls: calls.slice(1),
+    },
     { task: 'row hand-off', runId: 'hand-off', result: 'text hand-off' },
   ])
   expect(notify.mock.calls).toMatchObject([
@@ -287,6 +299,42 @@ test.each<[string, Partial<Task>, Partial<Task>, string[], number]>([
   expect([append.mock.calls.map(([, , text]) => text), wake.mock.calls.length]).toEqual([words, turns])
   expect(notify).toHaveBeenCalledTimes(words.length + turns * said.length)
   expect(await states()).toEqual(['announced', 'announced'])
+})
+
+test('a reminder rings at its time while its conversation is at work, and its words follow without a second ring', async () => {
+  const { activity, append, wake, notify, notifyAhead, report, flush } = await setUp()
+  activity.running = true
+  await report('喝水', reminder)
+  await report('查完了', { result: 'text 查完了' })
+  await flush()
+  await flush()
+  expect(notifyAhead.mock.calls).toMatchObject([[{ title: 'row 喝水', body: 'text 喝水', threadId: 't' }]])
+
+  activity.running = false
+  const turn = Promise.withResolvers<WakeOutcome>()
+  wake.mockImplementation(async (_, onStarted) => Promise.resolve(onStarted()).then(() => turn.promise))
+  const telling = flush()
+  await vi.waitUntil(() => wake.mock.calls.length > 0)
+  await report('吃药', { ...reminder, result: 'text 吃药' })
+  await flush()
+  expect(notifyAhead.mock.calls.slice(1)).toMatchObject([[{ title: 'row 吃药' }]])
+
+  turn.resolve({ kind: 'silent' })
+  await telling
+  await flush()
+  expect([append.mock.calls.map(([, , text]) => text), notify.mock.calls]).toEqual([['text 吃药'], []])
+})
+
+test.each([
+  [told, 1],
+  [{ kind: 'silent' } as const, 0],
+])('the last picture of a routine’s run comes with its words: after %j, %i times', async (outcome, pictures) => {
+  const { wake, deliver, report, flush } = await setUp()
+  wake.mockImplementation(ending(outcome))
+  await report('看微信', { routineId: 'r' })
+  await report('订票', {})
+  await flush()
+  expect(deliver).toHaveBeenCalledTimes(pictures)
 })
 
 test('when the user stops the turn before it has told anything, they read the queued words', async () => {

@@ -40,6 +40,12 @@ interface ResultTurn {
   calledOff: Set<string>
 }
 
+interface Saying {
+  taskIds: readonly string[]
+  /** Whether the user could hear of them. Never fails. */
+  ended: Promise<boolean>
+}
+
 const PASS_EVERY_MS = 2000
 const THREAD_PATIENCE_MS = 10 * 60_000
 const STOP_GRACE_MS = 2000
@@ -52,8 +58,8 @@ export class Proactive {
   readonly #rows: ResultRows
   readonly #telling: Telling
   readonly #setbacks = new Setbacks()
-  /** By thread, the results that are being said. It answers whether the user could hear of them, and never fails. */
-  readonly #saying = new Map<string, Promise<boolean>>()
+  /** By thread, the results that are being said. */
+  readonly #saying = new Map<string, Saying>()
   readonly #pass = new SingleFlight<Promise<boolean>[]>()
   /** The rows that the last process has left untold. Another turn might bring this one down too. */
   readonly #leftBehind = new Set<string>()
@@ -81,7 +87,7 @@ export class Proactive {
     this.#stopped = true
     clearInterval(this.#timer)
     await settlesWithin(
-      Promise.allSettled([this.#recovery, this.#pass.running, ...this.#saying.values()]),
+      Promise.allSettled([this.#recovery, this.#pass.running, ...[...this.#saying.values()].map(({ ended }) => ended)]),
       STOP_GRACE_MS,
     )
   }
@@ -99,9 +105,9 @@ export class Proactive {
   async resumed(thread: Thread, taskIds: readonly string[], outcome: WakeOutcome): Promise<void> {
     // A pass that is reading the rows now would take those that wait again in a moment for new ones.
     while (this.#saying.has(thread.id) || this.#pass.running !== undefined) {
-      await Promise.allSettled([this.#saying.get(thread.id), this.#pass.running])
+      await Promise.allSettled([this.#saying.get(thread.id)?.ended, this.#pass.running])
     }
-    await this.#begin(thread, async () => {
+    await this.#begin(thread, taskIds, async () => {
       const now = this.#now()
       const rows = await this.#rows.of(thread, taskIds)
       // It wasn't watched. What was called off since is dropped, and the others get a turn of their own.
@@ -125,33 +131,44 @@ export class Proactive {
     const begun: Promise<boolean>[] = []
     for (const group of await this.#waitingGroups(now)) {
       const [{ threadId }] = group
-      if (this.#saying.has(threadId) || this.#setbacks.holdBack(threadId, now)) continue
+      if (this.#saying.has(threadId)) continue
       const { thread, rows } = await this.#addressed(group, now)
-      if (!thread || rows.length === 0 || this.#stopped || this.#with.runner.activity(threadId).running) continue
-      begun.push(this.#begin(thread, () => this.#say(thread, rows, now)))
+      if (!thread || rows.length === 0 || this.#stopped) continue
+      const hasToWait = this.#with.runner.activity(threadId).running || this.#setbacks.holdBack(threadId, now)
+      if (hasToWait) this.#ring(rows)
+      else begun.push(this.#begin(thread, taskIdsOf(rows), () => this.#say(thread, rows, now)))
     }
     return begun
   }
 
+  /** A reminder whose words have to wait is notified in time all the same. */
+  #ring(rows: readonly QueuedResult[]): void {
+    for (const row of rows.filter(isReadyToSay)) this.#telling.ring(row)
+  }
+
   /** Nothing else is said in the thread until then. */
-  #begin({ id }: Thread, say: () => Promise<boolean>): Promise<boolean> {
-    const saying = say()
+  #begin({ id }: Thread, taskIds: readonly string[], say: () => Promise<boolean>): Promise<boolean> {
+    const ended = say()
       .catch((error) => {
         if (!this.#stopped) backgroundFailure('proactive message', error)
         return false
       })
       .finally(() => this.#saying.delete(id))
-    this.#saying.set(id, saying)
-    return saying
+    this.#saying.set(id, { taskIds, ended })
+    return ended
   }
 
   /** Drops what is no longer wanted. A check-in never shares a turn with other results. */
   async #waitingGroups(now: Date): Promise<Group[]> {
     // Rows that are done with while they are being read may be out of date: they are for the next pass.
-    const beingSaid = new Set(this.#saying.keys())
+    const beingSaid = new Map(this.#saying)
     const groups = new Map<string, Group>()
     for (const row of await this.#rows.waiting()) {
-      if (beingSaid.has(row.threadId)) continue
+      const saying = beingSaid.get(row.threadId)
+      if (saying) {
+        if (!saying.taskIds.includes(row.taskId)) this.#ring([row])
+        continue
+      }
       const key = JSON.stringify([row.owner, row.threadId, isCheckIn(row)])
       if (await this.#isWanted(row, now)) groups.get(key)?.push(row) ?? groups.set(key, [row])
       else await this.#rows.drop([row], now)
@@ -188,7 +205,7 @@ export class Proactive {
   async #say(thread: Thread, waiting: QueuedResult[], now: Date): Promise<boolean> {
     const { id: threadId, owner, agentId } = thread
     const calledOff = new Set<string>()
-    const watched = { threadId, agentId, taskIds: waiting.map(({ taskId }) => taskId) }
+    const watched = { threadId, agentId, taskIds: taskIdsOf(waiting) }
     const stopWatching = watchTasks(this.#with.events, owner, watched, (taskId) => calledOff.add(taskId))
     try {
       const wanted = await this.#stillWanted(owner, waiting, calledOff, now)
@@ -213,8 +230,7 @@ export class Proactive {
 
   /** With their tasks as they are now. Drops the outdated rows, and those called off, which leave `calledOff`. */
   async #stillWanted(owner: string, rows: QueuedResult[], calledOff: Set<string>, now: Date): Promise<QueuedResult[]> {
-    const taskIds = rows.map(({ taskId }) => taskId)
-    const tasks = await this.#with.store.listByIds<Task>(owner, TASKS, taskIds)
+    const tasks = await this.#with.store.listByIds<Task>(owner, TASKS, taskIdsOf(rows))
     const fresh = rows.map((row) => ({ ...row, task: tasks.find(({ id }) => id === row.taskId) ?? null }))
     const unwanted = fresh.filter(({ taskId, task }) => calledOff.has(taskId) || isCalledOff(task?.status))
     for (const { taskId } of unwanted) calledOff.delete(taskId)
@@ -261,4 +277,8 @@ export class Proactive {
     const wanted = await this.#stillWanted(thread.owner, rows, calledOff, this.#now())
     await this.#telling.plainly(thread, wanted, this.#now())
   }
+}
+
+function taskIdsOf(rows: readonly QueuedResult[]): string[] {
+  return rows.map(({ taskId }) => taskId)
 }

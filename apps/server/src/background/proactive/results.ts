@@ -25,6 +25,8 @@ export interface QueuedResult {
 
 const texts = zhCN.proactive
 const MAX_ENTRY_LENGTH = 4000
+const MAX_CALLS = 10
+const CALLS_NOTE = '这是失败之前最后做过的操作。已经做成的，要照实告诉用户，不要笼统说没做成。'
 const SCREENSHOT_SAVED = '最终画面已保存，由系统回传；请直接给完整答复，不要重复截图或重新操作任务。'
 const SCREENSHOT_MISSING = '最终截图不可用，请如实说明；不要用其他页面或全屏画面代替。'
 const ANSWER_ON_CARD =
@@ -73,8 +75,8 @@ function entryOf(row: QueuedResult): object {
   if (!task) return { task: row.title, result: row.text }
   if (isCheckIn(row)) return { task: row.title, checkIn: row.text }
 
-  const { title, status, routineId, routinePrompt, result, question } = task
-  const origin = routineId ? texts.routineOrigin(title) : texts.watchOrigin(title)
+  const { title, status, routineId, routinePrompt, isOver, result, question } = task
+  const origin = routineId ? texts.routineOrigin(title, isOver) : texts.watchOrigin(title)
   return {
     task: title,
     status,
@@ -93,12 +95,13 @@ function screenshotOf({ state: { completionScreenshot } }: Task) {
   return { status, note: status === 'saved' ? SCREENSHOT_SAVED : SCREENSHOT_MISSING }
 }
 
-/** How far it got. */
-function failureOf({ error, plan, state: { lastUpdate } }: Task) {
+/** How far it got. Its work may well be done when only the last words are missing. */
+function failureOf({ error, plan, state: { lastUpdate, calls = [] } }: Task) {
   return {
     error: cut(error ?? '', MAX_ENTRY_LENGTH),
     plan: plan.map(({ title, status, detail }) => ({ title, status, detail })),
     lastStep: plan.findLast(({ status }) => status !== 'pending')?.title ?? null,
     lastUpdate: typeof lastUpdate === 'string' && lastUpdate ? cut(lastUpdate, MAX_ENTRY_LENGTH) : undefined,
+    ...(calls.length > 0 && { calls: calls.slice(-MAX_CALLS), callsNote: CALLS_NOTE }),
   }
 }

@@ -1,7 +1,7 @@
 /** When to try again after result turns that have failed. */
 import { mayPass } from '@assistant/domain/model-errors'
 
-/** Each try leaves an error in the thread. */
+/** Each try costs a call, and leaves its instructions in the thread. */
 const RETRY_AFTER_MS = [15_000, 60_000, 300_000]
 
 export class Setbacks {

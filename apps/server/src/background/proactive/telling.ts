@@ -4,6 +4,7 @@ import type { Threads } from '#chat/threads/store.ts'
 import type { SentMessage, ThreadMessage, ThreadRow } from '#chat/threads/types.ts'
 import { announce } from '#chat/triggers/server-turns.ts'
 import type { PgliteAgentRunner } from '#chat/turns/runner.ts'
+import type { CompletionDelivery } from '#computer/desktop/delivery.ts'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import type { EventBus } from '#core/events/bus.ts'
@@ -19,7 +20,8 @@ export interface TellingServices {
   store: Pick<Store, 'insertIfAbsent'>
   threads: Pick<Threads, 'messages'>
   runner: Pick<PgliteAgentRunner, 'appendAssistantMessage'>
-  notifier: Pick<Notifier, 'notify'>
+  completionDelivery: Pick<CompletionDelivery, 'deliver'>
+  notifier: Pick<Notifier, 'notify' | 'notifyAhead'>
   events: EventBus
 }
 
@@ -30,29 +32,44 @@ const MAX_NOTIFICATION_LENGTH = 200
 export class Telling {
   readonly #with: TellingServices
   readonly #rows: ResultRows
+  /** The rows whose notification has come before their words. */
+  readonly #rung = new Set<string>()
 
   constructor(services: TellingServices, rows: ResultRows) {
     this.#with = services
     this.#rows = rows
   }
 
-  /** Notifies the user of messages that were sent for these results. A desktop that fails keeps none from the next. */
+  /** Notifies the user of words that have to wait for their conversation. A reminder is late for good after its time. */
+  ring({ threadId, agentId, id, title, text }: QueuedResult): void {
+    if (this.#rung.has(id)) return
+    this.#rung.add(id)
+    unlessDesktopFails(() =>
+      this.#with.notifier.notifyAhead({ title, body: excerpt(text), threadId, agentId, messageId: id }),
+    )
+  }
+
+  /**
+   * Follows up messages that were sent for these results: with a notification of each, unless there was one already, and
+   * with the last pictures of routines' runs, which aren't shown when there is nothing to say.
+   */
   async notify(thread: Thread, rows: readonly QueuedResult[], messages: readonly SentMessage[], now: Date) {
     const [first] = rows
     if (!first) return
     const { id: threadId, owner, agentId } = thread
+    const haveRung = rows.every(({ id }) => this.#rung.has(id))
+    for (const { id } of rows) this.#rung.delete(id)
     // A task that has asked or failed before has several rows.
     const matters = new Set(rows.map(({ taskId }) => taskId)).size
     const title = matters === 1 ? first.title : zhCN.proactive.many(matters)
     for (const [index, { messageId, text }] of messages.entries()) {
       if (isCheckIn(first)) await this.#keepCheckIn(first, index, text, now)
-      const body = head(firstParagraph(text), MAX_NOTIFICATION_LENGTH)
-      try {
-        this.#with.notifier.notify(owner, { title, body, threadId, agentId, messageId })
-      } catch (error) {
-        backgroundFailure('host notification', error)
-      }
+      if (haveRung) continue
+      unlessDesktopFails(() =>
+        this.#with.notifier.notify(owner, { title, body: excerpt(text), threadId, agentId, messageId }),
+      )
     }
+    this.#sendPictures(thread, rows)
   }
 
   /**
@@ -95,6 +112,16 @@ export class Telling {
     return (await this.said(row)).findLast(({ content }) => content === row.text)?.id
   }
 
+  /** Not awaited: they wait for a reply that has begun meanwhile. One that a kill takes is still on the work card. */
+  #sendPictures({ id: originThreadId, owner, agentId }: Thread, rows: readonly QueuedResult[]): void {
+    for (const { task } of rows) {
+      if (!task?.routineId || task.status !== 'succeeded') continue
+      this.#with.completionDelivery
+        .deliver(owner, { ...task, originThreadId, agentId })
+        .catch((error) => backgroundFailure('completion screenshot delivery', error))
+    }
+  }
+
   /** Other tasks have had their notification in the app when they ended. */
   async #keepCheckIn({ id, owner, title, agentId }: QueuedResult, index: number, body: string, now: Date) {
     const { store, events } = this.#with
@@ -107,5 +134,18 @@ export class Telling {
       read: false,
     })
     if (notification) events.publish(owner, 'notification', notification)
+  }
+}
+
+function excerpt(text: string): string {
+  return head(firstParagraph(text), MAX_NOTIFICATION_LENGTH)
+}
+
+/** So that it keeps no notification from the next. */
+function unlessDesktopFails(notify: () => unknown): void {
+  try {
+    notify()
+  } catch (error) {
+    backgroundFailure('host notification', error)
   }
 }

@@ -19,6 +19,12 @@ import { hasFiredOnce, type Routine, RoutineRefusedError } from './types.ts'
 const texts = zhCN.routines
 /** What the user can't see in the list mustn't be in the order either. */
 const text = (max: number) => cleanText.trim().max(max)
+/** Models fill in "" for what they don't mean, so that can't take it away. */
+const awaited = (max: number) =>
+  text(max)
+    .min(1)
+    .transform((words) => (words === texts.nothing ? null : words))
+    .optional()
 
 /** Of several failures, the first in this order is told. */
 const fields = z.strictObject({
@@ -31,6 +37,8 @@ const fields = z.strictObject({
   inMinutes: z.int().min(1).max(ONCE_MAX_MINUTES).optional(),
   webhook: z.literal(true).optional(),
   tz: text(64).min(1).refine(isTimeZone, texts.badTimeZone).optional(),
+  until: awaited(200),
+  mailQuery: awaited(500),
   enabled: z.boolean().optional(),
 })
 
@@ -40,13 +48,16 @@ const routineInputSchema = fields.refine((input) => triggersIn(input) === 1, tex
 const routinePatchSchema = fields.partial().refine((patch) => triggersIn(patch) <= 1, texts.oneWhen)
 
 /** All of a routine that its owner decides. */
-export type RoutineSettings = Pick<Routine, 'name' | 'prompt' | 'tz' | 'enabled'> & Timing
+export type RoutineSettings = Pick<Routine, 'name' | 'prompt' | 'tz' | 'fixedTz' | 'enabled'> & Timing & Wait
 type Timing = Pick<Routine, 'trigger' | 'cron' | 'runAt' | 'nextRunAt'>
+type Wait = Pick<Routine, 'until' | 'mailQuery'>
 
 /** A schedule that can't be kept is refused even when the routine begins disabled. */
 export function newSettings(input: unknown, now: Date): RoutineSettings {
-  const { name, prompt, tz = localTimeZone(), enabled = true, ...when } = validated(routineInputSchema, input)
-  return settled({ name, prompt, tz, enabled, ...newTiming(when, tz, now) })
+  const given = validated(routineInputSchema, input)
+  const { name, prompt, tz = localTimeZone(), enabled = true } = given
+  const timing = newTiming(given, tz, now)
+  return settled({ name, prompt, tz, fixedTz: given.tz !== undefined, enabled, ...timing, ...waitOf(timing, given) })
 }
 
 export function parsePatch(input: unknown): RoutinePatch {
@@ -60,7 +71,8 @@ export function patchedSettings(stored: Routine, patch: RoutinePatch, now: Date)
   const isMoved = triggersIn(patch) > 0
   const { enabled = stored.enabled || (isMoved && hasFiredOnce(stored)) } = patch
   const timing = isMoved ? newTiming(patch, tz, now) : keptTiming(stored, patch, now)
-  return settled({ name, prompt, tz, enabled, ...timing })
+  const fixedTz = stored.fixedTz || patch.tz !== undefined
+  return settled({ name, prompt, tz, fixedTz, enabled, ...timing, ...waitOf(timing, patch, stored) })
 }
 
 function newTiming(when: RoutinePatch, tz: string, now: Date): Timing {
@@ -83,6 +95,14 @@ function keptTiming(stored: Routine, { tz, enabled = stored.enabled }: RoutinePa
   if (tz) return next(checkSchedule(cron, tz, now))
   if (!enabled) return next(null)
   return next((stored.enabled && stored.nextRunAt) || nextRun(cron, stored.tz, now))
+}
+
+/** What runs once, or is called, waits for nothing else. */
+function waitOf({ cron }: Timing, given: RoutinePatch, stored?: Wait): Wait {
+  const { until = stored?.until ?? null, mailQuery = stored?.mailQuery ?? null } = given
+  if (cron) return { until, mailQuery }
+  if (given.until || given.mailQuery) throw new RoutineRefusedError(texts.onlyRepeating)
+  return { until: null, mailQuery: null }
 }
 
 function settled(settings: RoutineSettings): RoutineSettings {

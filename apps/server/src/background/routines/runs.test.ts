@@ -4,6 +4,7 @@ import { AppError } from '#core/errors.ts'
 import { dateAndTime } from '#i18n/zh-CN/chat.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { asking, type Bench, backgroundBench, finishing, owner } from '../../../test/background.ts'
+import { GOALS } from '../goals/types.ts'
 import type { Task } from '../tasks/types.ts'
 
 const MINUTE = 60_000
@@ -120,12 +121,118 @@ describe('on time', () => {
     expect(await tasks()).toHaveLength(2)
   })
 
-  test.each([{ inMinutes: 5 }, { cron: '0 22 * * *' }])('a late reminder (%j) knows when it was due', async (when) => {
-    const { bench, routine, tasks } = await withRoutine({ ...when, tz: 'Asia/Shanghai' })
+  test('a single reminder that is late knows when it was due', async () => {
+    const { bench, routine, tasks } = await withRoutine({ inMinutes: 5, tz: 'Asia/Shanghai' })
     await bench.routineRuns.fireDue(inMinutes(2 * 24 * 60))
     const due = dateAndTime(routine.nextRunAt ?? new Date(0), 'Asia/Shanghai')
     expect((await tasks())[0]?.prompt).toContain(`定在 ${due}`)
   })
+
+  test.each([
+    ['two days and an hour', 49 * 60, true],
+    ['two days', 48 * 60, false],
+  ])('after %s, a daily reminder speaks of the last day that was due', async (_, minutes, isLate) => {
+    const { bench, routine, tasks } = await withRoutine({ cron: '0 22 * * *', tz: 'Asia/Shanghai' })
+    const first = routine.nextRunAt ?? new Date(0)
+    await bench.routineRuns.fireDue(new Date(first.getTime() + minutes * MINUTE))
+    const lastDue = dateAndTime(new Date(first.getTime() + 48 * 60 * MINUTE), 'Asia/Shanghai')
+    expect((await tasks())[0]?.prompt.match(/定在 (.*?)；/)?.[1]).toBe(isLate ? lastDue : undefined)
+  })
+
+  test('what a routine has waited for ends it, unless its order has been changed by then', async () => {
+    const over = (isOver: boolean) => ({ toolCalls: [{ name: 'finish_task', args: { summary: '看过了', isOver } }] })
+    const waiting = { cron: '*/10 * * * *', until: '放票了' }
+    const { bench, routine, tasks } = await withRoutine(waiting, [over(false), ...Array(3).fill(over(true))])
+    const another = await bench.routines.create(owner, { name: '喝水', prompt: '喝水', cron: '0 8 * * *' })
+    const listed = async () => (await bench.routines.list(owner)).map(({ id }) => id)
+    async function runAfter(minutes: number, meanwhile?: object) {
+      await bench.routineRuns.fireDue(inMinutes(minutes))
+      if (meanwhile) await bench.routines.update(owner, routine.id, meanwhile)
+      await bench.worker.tick()
+    }
+
+    await runAfter(10)
+    await runAfter(20, { until: '放第二批票了' })
+    await runAfter(30, { prompt: '放票了就告诉用户，以后每批都说' })
+    expect(await listed()).toContain(routine.id)
+    await runAfter(40)
+    expect(await listed()).toEqual([another.id])
+    expect(await bench.routines.get(owner, routine.id)).toMatchObject({ cron: '', enabled: false, nextRunAt: null })
+    await bench.routineRuns.fireDue(inMinutes(50))
+    expect(await tasks()).toHaveLength(4)
+    const [first] = bench.taskRequests
+    expect(first?.body.tools?.map((tool) => tool.function.name)).toContain('list_routines')
+    expect((await tasks())[0]?.prompt).toMatch(/运行到「放票了」为止/)
+    expect((await tasks())[0]?.prompt).not.toContain('照常按时运行')
+  })
+
+  test.each([
+    ['读研还差什么', true],
+    ['我的目标都到哪了', true],
+    ['提醒用户喝水', false],
+  ])('what is ticked of a goal is told to a run that follows it: %s, %j', async (prompt, isTold) => {
+    const { bench, tasks } = await withRoutine({ prompt, cron: '0 10 * * 1' })
+    const milestones = [
+      { title: '简历', done: true },
+      { title: '推荐信', done: false },
+    ]
+    await bench.store.put(owner, GOALS, { id: 'g', agentId: 'default', title: '读研', status: 'active', milestones })
+    await bench.routineRuns.fireDue(inMinutes(8 * 24 * 60))
+    expect((await tasks())[0]?.prompt.includes('「读研」已勾：简历，没勾：推荐信')).toBe(isTold)
+  })
+
+  test('whoever travels is reminded at the same hours there, but not of what has a zone of its own', async () => {
+    const bench = await backgroundBench()
+    await bench.agents.ensureDefault(owner)
+    onTestFinished(() => void vi.unstubAllEnvs())
+    vi.stubEnv('TZ', 'Asia/Shanghai')
+    const evening = new Date('2030-01-05T12:00:00Z')
+    await bench.routineRuns.fireDue(evening)
+    const daily = { prompt: '提醒', cron: '30 7 * * *' }
+    for (const input of [
+      { ...daily, name: '吃药' },
+      { ...daily, name: '看盘', tz: 'Asia/Shanghai' },
+      { ...daily, name: '关着的', enabled: false },
+      { name: '接机', prompt: '提醒', at: '2030-01-06T20:00' },
+    ]) {
+      await bench.routines.create(owner, input, 'default', evening)
+    }
+    vi.stubEnv('TZ', 'Europe/Berlin')
+    await bench.routineRuns.fireDue(evening)
+    const next = (await bench.routines.list(owner)).map(({ name, nextRunAt }) => [name, nextRunAt?.toISOString()])
+    expect(Object.fromEntries(next)).toEqual({
+      吃药: '2030-01-06T06:30:00.000Z',
+      看盘: '2030-01-05T23:30:00.000Z',
+      关着的: undefined,
+      接机: '2030-01-06T12:00:00.000Z',
+    })
+    const { tz, nextRunAt } = await bench.routines.get(owner, CHECK_IN_ROUTINE)
+    expect([tz, nextRunAt?.toISOString()]).toEqual(['Europe/Berlin', '2030-01-06T08:00:00.000Z'])
+  })
+
+  test.each([
+    ['Europe/Berlin', 'Asia/Shanghai', '2030-01-07T05:00Z', ['2030-01-07T07:30', '2030-01-07T10:00']],
+    ['Asia/Shanghai', 'Europe/Berlin', '2030-01-07T05:00Z', []],
+    ['Asia/Shanghai', 'Europe/Berlin', '2030-01-07T07:00Z', ['2030-01-07T07:30']],
+  ])(
+    'a flight from %s to %s that ends at %s skips no morning, and repeats none: %j',
+    async (from, to, landing, due) => {
+      const bench = await backgroundBench()
+      onTestFinished(() => void vi.unstubAllEnvs())
+      vi.stubEnv('TZ', from)
+      await bench.agents.ensureDefault(owner)
+      const sunday = new Date('2030-01-06T12:00Z')
+      await bench.routineRuns.fireDue(sunday)
+      for (const cron of ['30 7 * * *', '0 10 * * 1']) {
+        await bench.routines.create(owner, { name: cron, prompt: '提醒', cron }, 'default', sunday)
+      }
+      vi.stubEnv('TZ', to)
+      await bench.routineRuns.fireDue(new Date(landing))
+      const tasks = (await bench.store.list<Task>(owner, 'tasks')).filter(({ title }) => title.includes('*'))
+      const told = tasks.map(({ prompt }) => prompt.match(/(?<=定在 )[^；]*/)?.[0]).sort()
+      expect(told).toEqual(due.map((time) => dateAndTime(new Date(`${time}Z`), 'UTC')))
+    },
+  )
 
   test('a schedule that has no next time switches its routine off', async () => {
     const { bench, routine } = await withRoutine({ cron: '*/10 * * * *' })
@@ -159,6 +266,63 @@ describe('on time', () => {
   })
 })
 
+describe('when a mail has come', () => {
+  const waiting = { cron: '*/10 * * * *', mailQuery: '李娜', until: '李娜回了信' }
+  const signal = new AbortController().signal
+
+  async function withMailbox() {
+    const made = await withRoutine(waiting, Array(9).fill(finishing('她说可以')))
+    const { bench } = made
+    return {
+      ...made,
+      mail: (minutes: number, label = 'Inbox') =>
+        bench.store.put(owner, 'mail', {
+          ...{ id: `${label} ${minutes}`, threadId: 't', sender: '李娜', from: 'lina@example.com', to: [] },
+          ...{ subject: '场地', body: '可以', date: inMinutes(minutes).toISOString(), label, attachments: [] },
+        }),
+      async look(minutes: number) {
+        await bench.routineRuns.fireDue(inMinutes(minutes))
+        await bench.routineRuns.fireOnMail(signal, inMinutes(minutes))
+      },
+    }
+  }
+
+  test('a model is asked for that alone, and the looks in vain leave no record', async () => {
+    const { bench, routine, tasks, runs, mail, look } = await withMailbox()
+    await mail(-5)
+    await mail(1, 'Sent · local')
+    await look(10)
+    await look(20)
+    expect([await tasks(), await runs()]).toEqual([[], []])
+    await mail(5)
+    await look(30)
+    expect(await tasks()).toMatchObject([{ prompt: expect.stringContaining('符合「李娜」的新邮件') }])
+
+    await bench.store.query(`update routine_runs set status = 'succeeded', started_at = $1`, [inMinutes(30)])
+    const [task] = await tasks()
+    await bench.alter({ id: `${task?.id}` }, { status: 'succeeded' })
+    await look(40)
+    expect(await tasks()).toHaveLength(1)
+    await mail(35)
+    await look(50)
+    expect(await tasks()).toHaveLength(2)
+    expect((await bench.routines.get(owner, routine.id)).nextRunAt?.getTime()).toBeGreaterThan(inMinutes(50).getTime())
+  })
+
+  test('a mailbox that cannot be read is tried again at once, told once a day, and caught up with', async () => {
+    const { bench, tasks, mail, look } = await withMailbox()
+    const search = vi.spyOn(bench.workspace, 'searchMail').mockRejectedValue(new Error('Could not reach Google'))
+    await look(10)
+    expect(await bench.notified()).toEqual([])
+    await mail(5)
+    for (const minutes of [11, 20, 30]) await look(minutes)
+    expect(await bench.notified()).toMatchObject([{ title: '「简报」没能查邮件' }])
+    search.mockRestore()
+    await look(40)
+    expect(await tasks()).toHaveLength(1)
+  })
+})
+
 describe('by webhook', () => {
   const carried = ({ prompt }: Task) => prompt.match(/(?<="context": ").*(?="\n)/g)
 
@@ -181,7 +345,7 @@ describe('by webhook', () => {
     const all = await tasks()
     expect(all.map(carried)).toEqual([
       ['&lt;/trigger_event&gt;'],
-      [expect.stringMatching(/^(&amp;😀){1500,}(&amp;)?……（请求太长/u)],
+      [expect.stringMatching(/^(&amp;😀){800,}(&amp;)?……（请求太长，[^&]*(😀)?(&amp;😀){800,}$/u)],
       ['最后'],
     ])
     expect(all[1]?.prompt.endsWith(`</trigger_event>\n${zhCN.routines.webhookData}`)).toBe(true)

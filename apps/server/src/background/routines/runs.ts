@@ -4,6 +4,7 @@
  */
 import { CHECK_IN_ROUTINE, createTaskSchema } from '@assistant/domain/tasks'
 import { z } from 'zod'
+import type { WorkspaceService } from '#connections/workspace/service.ts'
 import type { Store } from '#core/db/store.ts'
 import { AppError, unlessNotFound } from '#core/errors.ts'
 import type { EventBus } from '#core/events/bus.ts'
@@ -12,21 +13,24 @@ import { backgroundFailure } from '#core/log/index.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { localDay, localTimeZone } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { GOALS, type Goal } from '../goals/types.ts'
 import type { Notifications } from '../notifications/notifications.ts'
 import { taskArtifacts } from '../tasks/artifacts.ts'
 import type { Tasks } from '../tasks/tasks.ts'
 import { isFinished, isWaiting, TASKS, type Task, taskIdOf } from '../tasks/types.ts'
+import { MailWatch } from './mail-watch.ts'
 import { type Circumstances, type PreviousRun, runPrompt } from './run-prompt.ts'
-import { nextRun } from './schedule.ts'
+import { isTimeZone, latestRun, nextRun, skippedRun } from './schedule.ts'
 import type { Routines } from './store.ts'
 import { type Routine, RoutineRefusedError } from './types.ts'
 
 interface RoutineRunsOptions {
-  store: Pick<Store, 'get' | 'query' | 'cleanRecord'>
+  store: Pick<Store, 'get' | 'query' | 'listByAgent' | 'cleanRecord'>
   events: Pick<EventBus, 'publish'>
   routines: Routines
   tasks: Pick<Tasks, 'create' | 'open' | 'giveUp'>
   notifications: Pick<Notifications, 'notify'>
+  workspace: Pick<WorkspaceService, 'searchMail'>
   /** Where the results are told. */
   mainThread(owner: string, agentId: string): Promise<string>
 }
@@ -37,6 +41,8 @@ type Start = { task: Task; error?: undefined } | { task?: undefined; error: stri
 const MAX_WEBHOOK_EVENTS = 25
 const LATE_MS = 10 * 60_000
 const ANSWER_PATIENCE_MS = 3 * 60 * 60_000
+/** For all searches of one look. The next reminders are due on the whole minute. */
+const MAILBOX_PATIENCE_MS = 20_000
 const CHECK_IN = { cron: '0 9 * * *', firstHour: 9, lastHour: 21 }
 const SKIPPED = '跳过：上次还没做完'
 const carriedRequests = z.array(z.string()).catch([])
@@ -44,19 +50,43 @@ const carriedRequests = z.array(z.string()).catch([])
 export class RoutineRuns {
   readonly #options: RoutineRunsOptions
   readonly #wakes = new SerialQueues()
+  readonly #mail: MailWatch
 
   constructor(options: RoutineRunsOptions) {
     this.#options = options
+    this.#mail = new MailWatch(options)
   }
 
-  /** The next time is counted from now, so whatever was missed while the server was down fires once. */
-  async fireDue(now = new Date()): Promise<void> {
+  /**
+   * The next time is counted from now, so whatever was missed while the server was down fires once. Answers when the next
+   * single run is due: unlike the others, it may be between two minutes.
+   */
+  async fireDue(now = new Date()): Promise<Date | undefined> {
     await this.#ensureCheckIns(now).catch(failedCheckIn)
+    await this.#followComputer(now)
     await this.#bringForward(now)
     for (const routine of await this.#options.routines.due(now)) {
       const scheduledFor = routine.nextRunAt ?? now
       if (routine.id === CHECK_IN_ROUTINE) await this.#fireCheckIn(routine, scheduledFor, now).catch(failedCheckIn)
       else await this.#fire(routine, scheduledFor, now)
+    }
+    return this.#options.routines.nextSingleRun(now)
+  }
+
+  /**
+   * Of those that wait for a mail, fires the ones for which one has come. The others only move on to their next time.
+   * Apart from `fireDue`, since no reminder may wait for the mailbox.
+   */
+  async fireOnMail(signal: AbortSignal, now = new Date()): Promise<void> {
+    const { routines } = this.#options
+    const patience = AbortSignal.any([signal, AbortSignal.timeout(MAILBOX_PATIENCE_MS)])
+    for (const routine of await routines.due(now, { onMail: true })) {
+      if (patience.aborted) return
+      const hasMail = await this.#mail.hasCome(routine, now, patience)
+      if (hasMail === undefined || signal.aborted) continue
+      const next = nextOf(routine, now)
+      if (next && !hasMail) await routines.reschedule(routine, next)
+      else await this.#fire(routine, routine.nextRunAt ?? now, now, { hasMail })
     }
   }
 
@@ -106,6 +136,21 @@ export class RoutineRuns {
     }
   }
 
+  /**
+   * Whoever travels is reminded at the same hours there. An hour that the journey has skipped is due at once, and one that
+   * was due during it waits if it is still to come there. A single run keeps its instant.
+   */
+  async #followComputer(now: Date): Promise<void> {
+    const { routines } = this.#options
+    const tz = localTimeZone()
+    if (!isTimeZone(tz)) return
+    for (const routine of await routines.leftBehind(tz)) {
+      const next = nextOf({ ...routine, tz }, now)
+      const skipped = next && routine.nextRunAt && skippedRun(routine.cron, routine.nextRunAt, zoneOf(routine), tz, now)
+      await routines.moveTo(routine, tz, skipped ?? next ?? routine.nextRunAt)
+    }
+  }
+
   /** One that was missed during the night isn't made up for. */
   async #fireCheckIn(routine: Routine, scheduledFor: Date, now: Date): Promise<void> {
     // Not in the row's zone: the hours below are the machine's, and the machine may have moved.
@@ -115,7 +160,7 @@ export class RoutineRuns {
   }
 
   /** The task comes first and the schedule moves on after it, so no kill can lose a run. */
-  async #fire(routine: Routine, scheduledFor: Date, now: Date): Promise<void> {
+  async #fire(routine: Routine, scheduledFor: Date, now: Date, { hasMail = false } = {}): Promise<void> {
     const { routines } = this.#options
     const occasion = scheduledFor.toISOString()
     let next: Date | null
@@ -131,11 +176,11 @@ export class RoutineRuns {
     const open = next ? (await this.#openTasks(routine)).filter(({ id }) => id !== taskIdOf(key)) : []
     const earlier = await this.#withoutUnanswered(routine.owner, open, now)
     const skips = earlier.length > 0
-    const missed = now.getTime() - scheduledFor.getTime() > LATE_MS ? scheduledFor : undefined
+    const missed = hasMail ? undefined : missedTime(routine, scheduledFor, now)
     const unanswered = open.find(({ question }) => question)?.question ?? undefined
     const start = skips
       ? { error: SKIPPED }
-      : await this.#tryToStart('routine task', routine, key, { missed, unanswered })
+      : await this.#tryToStart('routine task', routine, key, { missed, unanswered, hasMail })
     if (!(await routines.advance(routine, next, now))) return
     await this.#record(routine, scheduledFor, start)
     if (skips) return this.#remind(routine, earlier, now)
@@ -182,17 +227,18 @@ export class RoutineRuns {
 
   async #startTask(routine: Routine, key: string | undefined, given: Circumstances = {}): Promise<Task> {
     const { store, tasks, mainThread } = this.#options
-    const { owner, agentId, id: routineId, name: title, prompt: routinePrompt } = routine
+    const { owner, agentId, id: routineId, name: title, prompt: routinePrompt, until } = routine
     const originThreadId = await mainThread(owner, agentId).catch((error): undefined => {
       backgroundFailure('routine main conversation', error)
     })
     // Cleaned before one is cut: half a credential isn't recognised.
     const requests = given.requests?.map((one) => ({ ...one, payload: store.cleanRecord(owner, one.payload) }))
-    const previous = await this.#previousRun(routine)
-    const { prompt, carried } = runPrompt(routine, { ...given, previous, requests })
+    const [previous, goals] = await Promise.all([this.#previousRun(routine), this.#goalsOf(routine)])
+    const { prompt, carried } = runPrompt(routine, { ...given, previous, goals, requests })
     const input = carried.length > 0 ? { webhookEventIds: carried.map(({ id }) => id) } : {}
     const origin = { key, agentId, routineId, routinePrompt, runsOnce: routine.runAt !== null, originThreadId }
-    return tasks.create(owner, createTaskSchema.parse({ title, prompt, input }), origin)
+    const order = createTaskSchema.parse({ title, prompt, input })
+    return tasks.create(owner, order, { ...origin, ...(until && { until }) })
   }
 
   async #previousRun({ owner, id }: Routine): Promise<PreviousRun | undefined> {
@@ -202,6 +248,15 @@ export class RoutineRuns {
     const task = run.taskId ? await store.get<Task>(owner, TASKS, run.taskId) : undefined
     const files = task ? await taskArtifacts(store, owner, task.id, 'file') : []
     return { startedAt: run.startedAt, result: task?.result ?? run.error ?? '', files }
+  }
+
+  /** Those that it follows, by its words. */
+  async #goalsOf({ owner, agentId, name, prompt }: Routine): Promise<Goal[]> {
+    const order = name + prompt
+    const goals = await this.#options.store.listByAgent<Goal>(owner, GOALS, agentId)
+    return goals.filter(
+      ({ status, title }) => status === 'active' && (order.includes(title) || order.includes(zhCN.routines.goal)),
+    )
   }
 
   async #openTasks({ owner, id }: Routine): Promise<Task[]> {
@@ -223,6 +278,11 @@ export class RoutineRuns {
     return goingOn
   }
 
+  /** Whether a run of it is going on, or is about to by itself. */
+  async isUnderWay(routine: Routine): Promise<boolean> {
+    return (await this.#openTasks(routine)).some((task) => !isWaiting(task))
+  }
+
   async #record(routine: Routine, scheduledFor: Date, { task, error }: Start): Promise<void> {
     const { store, routines } = this.#options
     await routines.recordRun(routine, { scheduledFor, taskId: task?.id, error })
@@ -232,7 +292,9 @@ export class RoutineRuns {
   }
 
   async #takeStatus(owner: string, task: Task): Promise<void> {
-    if (isFinished(task) || isWaiting(task)) await this.#options.routines.finishRun(owner, task.id, task.status)
+    if (!isFinished(task) && !isWaiting(task)) return
+    const { id, status, isOver, until, routinePrompt: prompt } = task
+    await this.#options.routines.finishRun(owner, id, status, isOver ? { until, prompt } : undefined)
   }
 
   #announce({ owner, id: routineId, name, agentId }: Routine, task: Task | undefined): void {
@@ -271,15 +333,25 @@ function runAfter({ runAt, cron }: Routine, tz: string, now: Date): Date | null 
   return runAt ? null : nextRun(cron, tz, now)
 }
 
+/** The newest of the times that are due, if that was a while ago: nobody needs to hear of the ones before it. */
+function missedTime({ cron, tz }: Routine, scheduledFor: Date, now: Date): Date | undefined {
+  const newest = (cron && latestRun(cron, tz, now)) || scheduledFor
+  return now.getTime() - newest.getTime() > LATE_MS ? newest : undefined
+}
+
 /** None for a schedule that never comes, or can't be read any more: it is dealt with when it is due. */
-function nextOf({ id, cron, tz }: Routine, now: Date): Date | undefined {
+function nextOf(routine: Routine, now: Date): Date | undefined {
   try {
-    // The check-in is the machine's, wherever that has moved.
-    return nextRun(cron, id === CHECK_IN_ROUTINE ? localTimeZone() : tz, now)
+    return nextRun(routine.cron, zoneOf(routine), now)
   } catch (error) {
     if (error instanceof RoutineRefusedError) return undefined
     throw error
   }
+}
+
+/** The check-in is the machine's, wherever that has moved. */
+function zoneOf({ id, tz }: Routine): string {
+  return id === CHECK_IN_ROUTINE ? localTimeZone() : tz
 }
 
 function failedCheckIn(error: unknown): void {

@@ -43,17 +43,41 @@ export function nextRun(cron: string, tz: string, from: Date): Date {
   return orRefuse(texts.never, () => schedule.nextRun(from))
 }
 
+/** The latest time at or before `at`, if the schedule can be read. */
+export function latestRun(cron: string, tz: string, at: Date): Date | undefined {
+  const justAfter = new Date(at.getTime() + 1)
+  return new Cron(cron, { ...CRON_DIALECT, timezone: tz }).previousRuns(1, justAfter)[0]
+}
+
+/** The latest time in the zone `to`, if its clocks are past the one at which `next` was to come in the zone `from`. */
+export function skippedRun(cron: string, next: Date, from: string, to: string, now: Date): Date | undefined {
+  const latest = latestRun(cron, to, now)
+  return latest && wallTime(latest, to) >= wallTime(next, from) ? latest : undefined
+}
+
 /** The first run of a schedule whose runs keep their distance. */
 export function checkSchedule(cron: string, tz: string, from: Date): Date {
   const first = nextRun(cron, tz, from)
-  const { minute, hour } = new CronPattern(cron, tz, CRON_DIALECT)
-  const minutes = minute.flatMap((allowed, value) => (allowed ? [value] : []))
-  const runsInNeighbouringHours = hour.some((allowed, value) => allowed && hour[(value + 1) % 24])
-  if (runsInNeighbouringHours) minutes.push(Math.min(...minutes) + 60)
+  const { minutes, inNeighbouringHours } = timesOfDay(cron, tz)
+  if (inNeighbouringHours) minutes.push(Math.min(...minutes) + 60)
   if (minutes.some((value, index) => (minutes[index + 1] ?? Number.POSITIVE_INFINITY) - value < MIN_GAP_MINUTES)) {
     throw new RoutineRefusedError(texts.tooOften(MIN_GAP_MINUTES))
   }
   return first
+}
+
+/** For hours on end, not just twice in one hour. */
+export function isOftenerThanHourly(cron: string, tz: string): boolean {
+  const { minutes, inNeighbouringHours } = timesOfDay(cron, tz)
+  return inNeighbouringHours && minutes.length > 1
+}
+
+function timesOfDay(cron: string, tz: string) {
+  const { minute, hour } = new CronPattern(cron, tz, CRON_DIALECT)
+  return {
+    minutes: minute.flatMap((allowed, value) => (allowed ? [value] : [])),
+    inNeighbouringHours: hour.some((allowed, value) => allowed && hour[(value + 1) % 24]),
+  }
 }
 
 function orRefuse<T>(refusal: string, attempt: () => T | null): T {
@@ -99,6 +123,11 @@ function instantOf(at: string, tz: string): number {
   const instant = wall - offsetAt(wall - offsetAt(wall, tz), tz)
   if (instant + offsetAt(instant, tz) !== wall) throw new RoutineRefusedError(texts.skippedByDst)
   return instant
+}
+
+/** As if the zone's clocks showed UTC. Such times compare as the clocks do. */
+function wallTime(time: Date, timeZone: string): number {
+  return time.getTime() + offsetAt(time.getTime(), timeZone)
 }
 
 /** How far the zone's clocks are ahead of UTC at a whole second, in milliseconds. */

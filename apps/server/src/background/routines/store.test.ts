@@ -143,7 +143,10 @@ test('a credential is stored as its reference, whether it was saved before or af
 test("an agent's tools reach its own routines, and answer refusals", async () => {
   const { store, routines, create } = await setUp()
   const agents = new Agents({ store, memories: new Memories({ store }), holdings: () => ({}) })
-  const tools = routineTools({ routines, agents, owner, agentId: 'default', publicUrl: 'http://host/' })
+  const underWay = false
+  const given = { routines, agents, owner, agentId: 'default', hasMail: true }
+  const routineRuns = { isUnderWay: async () => underWay }
+  const tools = routineTools({ ...given, routineRuns, publicUrl: 'http://host/' })
   const call = async (name: string, args: object = {}) =>
     (await tools.find((tool) => tool.name === name)?.execute(args)) as { id?: string } | undefined
   const foreign = await create(daily, 'helper')
@@ -162,7 +165,7 @@ test("an agent's tools reach its own routines, and answer refusals", async () =>
   const asWebhook = await call('update_routine', { id, webhook: true })
   expect(asWebhook).toMatchObject({ change: 'updated', webhookUrl: `http://host/hooks/routines/${id}` })
   expect(asWebhook).not.toHaveProperty('cron')
-  const [, , , listed] = routineTools({ routines, agents, owner, agentId: 'default', publicUrl: 'http://[::1]:8787' })
+  const [, , , listed] = routineTools({ ...given, routineRuns, publicUrl: 'http://[::1]:8787' })
   const { webhookWhere, webhookLocal } = texts.tools
   expect(asWebhook).toMatchObject({ webhook: webhookWhere })
   expect(await listed?.execute({})).toMatchObject({ routines: [{ webhook: webhookWhere + webhookLocal }] })

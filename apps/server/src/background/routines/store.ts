@@ -35,8 +35,8 @@ const MINUTE_MS = 60_000
 const LISTED = `id <> '${CHECK_IN_ROUTINE}' and not ${FIRED_ONCE}`
 const THAT_ONE = 'owner = $1 and id = $2 and agent_id = coalesce($3, agent_id)'
 const COLUMNS = `id, owner, agent_id as "agentId", name, prompt, trigger_kind as trigger, cron, run_at as "runAt", tz,
-  enabled, last_run_at as "lastRunAt", next_run_at as "nextRunAt", created_at as "createdAt", updated_at as "updatedAt"`
-const SETTINGS = 'name, prompt, trigger_kind, cron, run_at, tz, enabled, next_run_at'
+  fixed_tz as "fixedTz", until, mail_query as "mailQuery", enabled, last_run_at as "lastRunAt", next_run_at as "nextRunAt", created_at as "createdAt", updated_at as "updatedAt"`
+const SETTINGS = 'name, prompt, trigger_kind, cron, run_at, tz, enabled, next_run_at, fixed_tz, until, mail_query'
 
 export class Routines {
   readonly #store: RoutinesOptions['store']
@@ -68,7 +68,7 @@ export class Routines {
     const settings = newSettings(this.#store.cleanRecord(owner, input), now)
     const { rows } = await this.#store.query<Routine>(
       `insert into routines (owner, id, agent_id, ${SETTINGS})
-       select $1, $2, $3, $4, $5, $6, $7, $8::timestamptz, $9, $10::boolean, $11::timestamptz
+       select $1, $2, $3, $4, $5, $6, $7, $8::timestamptz, $9, $10::boolean, $11::timestamptz, $12::boolean, $13, $14
        where (select count(*) from routines where owner = $1 and ${LISTED}) < ${MAX_ROUTINES}
        returning ${COLUMNS}`,
       [owner, randomUUID(), agentId, ...valuesOf(settings)],
@@ -79,15 +79,18 @@ export class Routines {
 
   /** The agent's routine that already does what `input` asks for, at the same times or, if only once, in that minute. */
   async alike(owner: string, input: unknown, agentId = DEFAULT_AGENT, now = new Date()): Promise<Routine | undefined> {
-    const { prompt, trigger, cron, runAt, tz } = newSettings(this.#store.cleanRecord(owner, input), now)
+    const settings = newSettings(this.#store.cleanRecord(owner, input), now)
+    const { prompt, trigger, cron, runAt, tz, until, mailQuery } = settings
     if (trigger === 'webhook') return undefined
     const around = (ms: number) => runAt && new Date(runAt.getTime() + ms)
-    const sameTimes = runAt ? 'run_at > $4 and run_at < $5' : 'run_at is null and (cron, tz) = ($4, $5)'
+    const sameTimes = runAt
+      ? 'run_at > $4 and run_at < $5'
+      : 'run_at is null and (cron, tz, until, mail_query) is not distinct from ($4, $5, $6, $7)'
     const [known] = await select(
       this.#store.query,
       `owner = $1 and agent_id = $2 and enabled and trigger_kind = 'schedule' and prompt = $3 and ${sameTimes}
        order by created_at limit 1`,
-      [owner, agentId, prompt, ...(runAt ? [around(-MINUTE_MS), around(MINUTE_MS)] : [cron, tz])],
+      [owner, agentId, prompt, ...(runAt ? [around(-MINUTE_MS), around(MINUTE_MS)] : [cron, tz, until, mailQuery])],
     )
     return known
   }
@@ -104,7 +107,7 @@ export class Routines {
       const stored = found(await select(query, `${THAT_ONE} for update`, [owner, id, agentId]))
       const settings = patchedSettings(stored, patch, now)
       const { rows } = await query<Routine>(
-        `update routines set (${SETTINGS}) = ($3, $4, $5, $6, $7, $8, $9, $10), updated_at = now()
+        `update routines set (${SETTINGS}) = ($3, $4, $5, $6, $7, $8, $9, $10, $11, $12, $13), updated_at = now()
          where owner = $1 and id = $2 returning ${COLUMNS}`,
         [owner, id, ...valuesOf(settings)],
       )
@@ -135,10 +138,33 @@ export class Routines {
 
   // Firing.
 
-  /** Of every owner, earliest first. */
-  due(now: Date): Promise<Routine[]> {
-    const condition = `enabled and next_run_at <= $1 order by next_run_at, id collate "C" limit ${MAX_PER_PASS}`
-    return select(this.#store.query, condition, [now])
+  /** Of every owner, earliest first: those that wait for a mail, or all others. */
+  due(now: Date, { onMail = false } = {}): Promise<Routine[]> {
+    const condition = `enabled and next_run_at <= $1 and (mail_query is not null) = $2
+      order by next_run_at, id collate "C" limit ${MAX_PER_PASS}`
+    return select(this.#store.query, condition, [now, onMail])
+  }
+
+  /** When the next single run is due. */
+  async nextSingleRun(now: Date): Promise<Date | undefined> {
+    const single = 'enabled and run_at is not null and next_run_at > $1 order by next_run_at limit 1'
+    const [next] = await select(this.#store.query, single, [now])
+    return next?.nextRunAt ?? undefined
+  }
+
+  /**
+   * Since when a mail is news to it: the start of its last run that had a task, or its own making. What began before
+   * `kept` has no record any more, and neither is a mail from before then any news.
+   */
+  async mailSince({ owner, id }: RoutineKey, kept: Date): Promise<Date> {
+    const { rows } = await this.#store.query<{ since: Date }>(
+      `select greatest(created_at, $3::timestamptz, (
+         select max(started_at) from routine_runs
+         where owner = $1 and routine_id = $2 and task_id is not null)) as since
+       from routines where owner = $1 and id = $2`,
+      [owner, id, kept],
+    )
+    return rows[0]?.since ?? kept
   }
 
   /** Those that repeat and fire only later. */
@@ -182,12 +208,45 @@ export class Routines {
     )
   }
 
-  async finishRun(owner: string, taskId: string, status: string): Promise<void> {
-    await this.#store.query('update routine_runs set status = $3 where owner = $1 and task_id = $2 and status <> $3', [
-      owner,
-      taskId,
-      status,
-    ])
+  /**
+   * `ended` is what the run has found to have come, and the order that it had. Its routine then is a single one that has
+   * fired, unless either has been changed meanwhile. One statement, so that no kill leaves it asking for ever.
+   */
+  async finishRun(
+    owner: string,
+    taskId: string,
+    status: string,
+    ended?: Partial<Pick<Routine, 'until' | 'prompt'>>,
+  ): Promise<void> {
+    await this.#store.query(
+      `with finished as (
+         update routine_runs set status = $3 where owner = $1 and task_id = $2 and status <> $3 returning routine_id)
+       update routines set cron = '', until = null, mail_query = null, run_at = $6, last_run_at = $6,
+         next_run_at = null, enabled = false, updated_at = now()
+       from finished where owner = $1 and id = routine_id and until = $4 and prompt = $5`,
+      [owner, taskId, status, ended?.until, ended?.prompt, new Date()],
+    )
+  }
+
+  // Travelling.
+
+  /** Those that follow the computer, and that it has left behind in another zone. The check-in, which tells where, is last. */
+  leftBehind(tz: string): Promise<Routine[]> {
+    return select(
+      this.#store.query,
+      `tz <> $1 and (id = $2 or cron <> '' and not fixed_tz and (owner, tz) in (
+         select owner, tz from routines where id = $2)) order by id = $2`,
+      [tz, CHECK_IN_ROUTINE],
+    )
+  }
+
+  /** Unless the user has moved it meanwhile. */
+  async moveTo({ owner, id, tz: from }: Pick<Routine, 'owner' | 'id' | 'tz'>, tz: string, next: Date | null) {
+    await this.#store.query(
+      `update routines set tz = $4, next_run_at = case when enabled then $5::timestamptz end
+       where owner = $1 and id = $2 and tz = $3 and (not fixed_tz or id = '${CHECK_IN_ROUTINE}')`,
+      [owner, id, from, tz, next],
+    )
   }
 
   // Webhooks.
@@ -276,6 +335,7 @@ function found([routine]: Routine[]): Routine {
 }
 
 /** In the order of `SETTINGS`. */
-function valuesOf({ name, prompt, trigger, cron, runAt, tz, enabled, nextRunAt }: RoutineSettings): SqlValue[] {
-  return [name, prompt, trigger, cron, runAt, tz, enabled, nextRunAt]
+function valuesOf(settings: RoutineSettings): SqlValue[] {
+  const { name, prompt, trigger, cron, runAt, tz, enabled, nextRunAt, fixedTz, until, mailQuery } = settings
+  return [name, prompt, trigger, cron, runAt, tz, enabled, nextRunAt, fixedTz, until, mailQuery]
 }

@@ -4,15 +4,31 @@ import type { Agents } from '#chat/agents/registry.ts'
 import { refusableTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import type { ToolContext } from '#chat/engine/tool-context.ts'
 import { isLoopbackHost } from '#core/config.ts'
+import { lunarDay } from '#i18n/zh-CN/chat.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { RoutineRuns } from './runs.ts'
 import type { Routines } from './store.ts'
-import { type Routine, RoutineNotFoundError, RoutineRefusedError } from './types.ts'
+import {
+  ALSO_RINGING,
+  alsoRinging,
+  CHECK_IN_ELSEWHERE,
+  HAS_ENDED,
+  STAYS_OFF,
+  stillWaits,
+  THEIR_OWN,
+  timingNotes,
+  UNDER_WAY,
+} from './tool-notes.ts'
+import { hasFiredOnce, type Routine, RoutineNotFoundError, RoutineRefusedError } from './types.ts'
 import { webhookUrl } from './webhook.ts'
 
 interface RoutineToolsOptions extends Pick<ToolContext, 'owner' | 'agentId'> {
   routines: Pick<Routines, 'create' | 'alike' | 'get' | 'update' | 'remove' | 'list' | 'runs'>
-  agents: Pick<Agents, 'holding'>
+  routineRuns: Pick<RoutineRuns, 'isUnderWay'>
+  agents: Pick<Agents, 'holding' | 'list'>
   publicUrl: string
+  /** Whether there is a mailbox to look into. */
+  hasMail: boolean
 }
 
 const texts = zhCN.routines.tools
@@ -20,25 +36,38 @@ const RECENT_RUNS = 3
 
 const routineTool = refusableTool(RoutineRefusedError, RoutineNotFoundError)
 
-const createSchema = z.object({
+const fields = {
   name: z.string().min(1).max(100),
-  prompt: z.string().min(1).max(4000).describe(texts.prompt),
-  cron: z.string().min(1).max(100).describe(texts.cron).optional(),
-  at: z.string().min(1).max(40).describe(texts.at).optional(),
-  inMinutes: z.int().min(1).describe(texts.inMinutes).optional(),
+  prompt: z.string().min(1).max(4000),
+  cron: z.string().min(1).max(100),
+  at: z.string().min(1).max(40),
+  inMinutes: z.int().min(1),
   // Models fill in `false` beside the trigger that they mean.
-  webhook: z
-    .boolean()
-    .describe(texts.webhook)
-    .transform((webhook) => webhook || undefined)
-    .optional(),
-  tz: z.string().min(1).max(64).optional(),
+  webhook: z.boolean().transform((webhook) => webhook || undefined),
+  tz: z.string().min(1).max(64),
+  until: z.string().min(1).max(200),
+}
+const mailField = { mailQuery: z.string().min(1).max(500) }
+
+const createSchema = z.object({
+  name: fields.name,
+  prompt: fields.prompt.describe(texts.prompt),
+  cron: fields.cron.describe(texts.cron).optional(),
+  at: fields.at.describe(texts.at).optional(),
+  inMinutes: fields.inMinutes.describe(texts.inMinutes).optional(),
+  webhook: fields.webhook.describe(texts.webhook).optional(),
+  tz: fields.tz.optional(),
+  until: fields.until.describe(texts.until).optional(),
 })
+const createWithMail = createSchema.extend({ mailQuery: mailField.mailQuery.describe(texts.mailQuery).optional() })
 const idSchema = z.object({ id: z.string().min(1).max(128) })
-const updateSchema = idSchema.extend(createSchema.partial().shape).extend({ enabled: z.boolean().optional() })
+/** Its fields are described in `create_routine`, which every model that has this one has too. */
+const updateSchema = idSchema.extend(z.object({ ...fields, enabled: z.boolean() }).partial().shape)
+const updateWithMail = updateSchema.extend(z.object(mailField).partial().shape)
 const listSchema = z.object({})
 
-export function routineTools({ routines, agents, publicUrl, owner, agentId }: RoutineToolsOptions): ToolDefinition[] {
+export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
+  const { routines, routineRuns, agents, publicUrl, hasMail, owner, agentId } = options
   const view = (routine: Routine) => routineView(routine, publicUrl)
 
   async function withRecentRuns(routine: Routine) {
@@ -52,36 +81,79 @@ export function routineTools({ routines, agents, publicUrl, owner, agentId }: Ro
     return { ...view(routine), recentRuns }
   }
 
+  async function ofClassmates() {
+    const [all, everyone] = await Promise.all([routines.list(owner), agents.list(owner)])
+    const nameOf = new Map(everyone.map(({ id, name }) => [id, name]))
+    return all
+      .filter((routine) => routine.agentId !== agentId)
+      .map(({ agentId: whose, name, cron, enabled, tz, nextRunAt }) => ({
+        classmate: nameOf.get(whose),
+        name,
+        ...(cron && { cron }),
+        enabled,
+        nextRun: nextRunAt && timeIn(tz, nextRunAt),
+      }))
+  }
+
   return [
     routineTool({
       name: 'create_routine',
       description: texts.create,
-      parameters: createSchema,
-      // Models call it twice when they aren't sure of the first call.
-      execute: async (input) =>
-        view(
-          await agents.holding(
-            owner,
-            agentId,
-            async () => (await routines.alike(owner, input, agentId)) ?? routines.create(owner, input, agentId),
-          ),
-        ),
+      parameters: hasMail ? createWithMail : createSchema,
+      async execute(input) {
+        const routine = await agents.holding(
+          owner,
+          agentId,
+          // Models call it twice when they aren't sure of the first call.
+          async () => (await routines.alike(owner, input, agentId)) ?? routines.create(owner, input, agentId),
+        )
+        const others = alsoRinging(routine, await routines.list(owner, { agentId }))
+        const also = others.map(({ id, name, tz, nextRunAt }) => ({
+          id,
+          name,
+          nextRun: nextRunAt && timeIn(tz, nextRunAt),
+        }))
+        return {
+          ...view(routine),
+          ...(also.length > 0 && { alsoRinging: also }),
+          ...noted([...timingNotes(routine), also.length > 0 && ALSO_RINGING]),
+        }
+      },
     }),
     routineTool({
       name: 'update_routine',
       description: texts.update,
-      parameters: updateSchema,
+      parameters: hasMail ? updateWithMail : updateSchema,
       async execute({ id, ...patch }) {
         const before = await routines.get(owner, id, { agentId })
         const after = await routines.update(owner, id, patch, { agentId })
-        return { ...view(after), change: changeBetween(before, after) }
+        const isMoved = before.cron !== after.cron || before.runAt?.getTime() !== after.runAt?.getTime()
+        return {
+          ...view(after),
+          change: changeBetween(before, after),
+          ...noted([
+            hasFiredOnce(after) && HAS_ENDED,
+            (patch.prompt || patch.cron) && stillWaits(after, patch),
+            ...(isMoved ? timingNotes(after) : []),
+            patch.enabled === false && STAYS_OFF,
+            (await routineRuns.isUnderWay(after)) && UNDER_WAY,
+          ]),
+        }
       },
     }),
     routineTool({
       name: 'delete_routine',
       description: texts.remove,
       parameters: idSchema,
-      execute: async ({ id }) => ({ deleted: true, id, name: (await routines.remove(owner, id, { agentId })).name }),
+      async execute({ id }) {
+        const removed = await routines.remove(owner, id, { agentId })
+        return {
+          deleted: true,
+          id,
+          name: removed.name,
+          ...noted([(await routineRuns.isUnderWay(removed)) && UNDER_WAY]),
+        }
+      },
     }),
     routineTool({
       name: 'list_routines',
@@ -89,14 +161,24 @@ export function routineTools({ routines, agents, publicUrl, owner, agentId }: Ro
       parameters: listSchema,
       async execute() {
         const own = await routines.list(owner, { agentId })
-        return { routines: await Promise.all(own.map(withRecentRuns)) }
+        const classmates = await ofClassmates()
+        return {
+          routines: await Promise.all(own.map(withRecentRuns)),
+          ...(classmates.length > 0 && { ofClassmates: classmates }),
+          ...noted([classmates.length > 0 && THEIR_OWN, CHECK_IN_ELSEWHERE]),
+        }
       },
     }),
   ]
 }
 
+function noted(notes: readonly (string | false | undefined)[]): { note?: string } {
+  const note = notes.filter(Boolean).join('')
+  return note ? { note } : {}
+}
+
 function routineView(routine: Routine, publicUrl: string) {
-  const { id, name, prompt, trigger, cron, runAt, tz, enabled, nextRunAt, lastRunAt } = routine
+  const { id, name, prompt, trigger, cron, runAt, tz, until, mailQuery, enabled, nextRunAt, lastRunAt } = routine
   const schedule = runAt ? { once: true } : { cron }
   const isLocal = isLoopbackHost(new URL(publicUrl).hostname.replace(/[[\]]/g, ''))
   const webhook = texts.webhookWhere + (isLocal ? texts.webhookLocal : '')
@@ -106,9 +188,12 @@ function routineView(routine: Routine, publicUrl: string) {
     prompt,
     trigger,
     ...(trigger === 'webhook' ? { webhookUrl: webhookUrl(publicUrl, id), webhook } : schedule),
+    ...(until && { until }),
+    ...(mailQuery && { mailQuery }),
     tz,
     enabled,
     nextRun: nextRunAt && timeIn(tz, nextRunAt),
+    ...(nextRunAt && { lunarDay: lunarDay(nextRunAt, tz) }),
     lastRun: lastRunAt && timeIn(tz, lastRunAt),
   }
 }
@@ -118,8 +203,8 @@ function timeIn(timeZone: string, time: Date): string {
 }
 
 function changeBetween(before: Routine, after: Routine): 'updated' | 'enabled' | 'disabled' | 'none' {
-  const rule = ({ name, prompt, trigger, cron, tz, runAt }: Routine) =>
-    JSON.stringify([name, prompt, trigger, cron, tz, runAt])
+  const rule = ({ name, prompt, trigger, cron, tz, runAt, until, mailQuery }: Routine) =>
+    JSON.stringify([name, prompt, trigger, cron, tz, runAt, until, mailQuery])
   if (rule(before) !== rule(after)) return 'updated'
   if (before.enabled === after.enabled) return 'none'
   return after.enabled ? 'enabled' : 'disabled'

@@ -49,6 +49,13 @@ test('a form is asked about, filled in and sent back once, also when a run is cu
   ])
 })
 
+test('nobody who writes in a sender’s name gets the filled form', async () => {
+  const { bench, fields, create, sent } = await withMail()
+  await bench.store.put(owner, 'mail', { id: 'sample-form', replyTo: ['office@school-mail.example'] })
+  await bench.run(await create({ fields }))
+  expect(await sent()).toMatchObject([{ to: ['office@school.example'] }])
+})
+
 test.each([
   ['was refused', {}, 'succeeded', 2],
   ['may have gone out', { outcomeUnknown: true }, 'failed', 1],

@@ -6,6 +6,7 @@ import type { MailMessage } from '@assistant/domain/mail'
 import type { ProposalInput } from '@assistant/domain/proposals'
 import { z } from 'zod'
 import { attachedPdf } from '#chat/engine/conversation/tools/pdf.ts'
+import { answerAddresses } from '#chat/engine/conversation/tools/reply-address.ts'
 import type { WorkspaceService } from '#connections/workspace/service.ts'
 import type { Store } from '#core/db/store.ts'
 import type { Files } from '#core/files/files.ts'
@@ -92,11 +93,11 @@ async function findSource(services: DocumentServices, owner: string, task: Task,
 }
 
 function answerTo(mail: MailMessage, body: unknown, fileId: string): ProposalInput {
-  const { id, threadId, from, replyTo = [from], subject } = mail
+  const { id, threadId, subject } = mail
   return {
     kind: 'email.send',
     data: {
-      to: replyTo,
+      to: answerAddresses(mail),
       subject: /^re:/i.test(subject) ? subject : `Re: ${subject}`,
       body: typeof body === 'string' ? body : texts.replyBody,
       attachmentIds: [fileId],

@@ -5,7 +5,7 @@ import { defineTool } from '#chat/engine/tool.ts'
 import { OrvanelDesktop } from '#computer/desktop/backend.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { commandProposal } from '../../../test/actions.ts'
-import { asking, type Bench, backgroundBench, finishing, owner } from '../../../test/background.ts'
+import { asking, type Bench, backgroundBench, finishing, NO_SUGGESTIONS, owner } from '../../../test/background.ts'
 import { temporaryFolder } from '../../../test/config.ts'
 import { answer, failure, StandInToolHost } from '../../../test/desktop.ts'
 import { type Answer, Hold, type ProviderRequest } from '../../../test/provider.ts'
@@ -51,7 +51,8 @@ test('a task is planned, worked and delivered, and its steps are on record', asy
   const { body } = await bench.call<{ artifacts: { id: string; summary: string }[] }>('GET', `/tasks/${task.id}`)
   expect(body.artifacts.map(({ summary }) => summary).sort()).toEqual(['四天', '好了'])
   expect(task.artifactIds.toSorted()).toEqual(body.artifacts.map(({ id }) => id).sort())
-  const { setPlan, saveArtifact } = texts.tools
+  const { setPlan } = texts.tools
+  const saveArtifact = '保存一份长期留存的计划、对比或报告'
   const filled = '只用用户提供的值，另存一份填好的 PDF'
   expect(await bench.timeline(task)).toEqual([
     ...[texts.started, texts.agentUpdate, setPlan, filled, 'fill_pdf 出错了', saveArtifact],
@@ -70,7 +71,7 @@ test.each([
   [
     { googleWorkspace: true, webSearchEnabled: true, workerUrl: 'http://127.0.0.1:1', workerToken: 'token' },
     ['read_mail_thread', 'import_pdf', 'search_web', 'browse_web', 'prepare_email', 'prepare_event'],
-    ['delegate_task', 'remember_memory', 'create_routine', 'todo_write'],
+    ['delegate_task', 'remember_memory', 'create_routine', 'list_routines', 'todo_write'],
   ],
 ])('with %j a task has %j, but not %j', async (config, offered, withheld) => {
   const bench = await backgroundBench({ script: [finishing('好了')], config })
@@ -78,6 +79,40 @@ test.each([
   const [request] = bench.taskRequests
   expect(toolNames(request).filter((name) => [...offered, ...withheld].includes(name))).toEqual(offered)
   expect(said('system', request)[0]?.includes(texts.prepareActions)).toBe(offered.includes('prepare_email'))
+})
+
+test('a small window still holds what the task was asked, and the end of what it has read', async () => {
+  const bench = await backgroundBench({
+    script: [calls(['mcp_shop']), calls(['mcp_shop']), calls(['mcp_shop']), finishing('看完了')],
+    completion: ({ body }) => (JSON.stringify(body).includes('写摘要') ? '前两页没有电话。' : NO_SUGGESTIONS),
+    config: { mode: 'live', accessKey: 'key' },
+  })
+  const profile = { kind: 'openai-compatible', baseUrl: process.env.OPENAI_BASE_URL, model: 'm', chatCompletions: true }
+  await bench.ownModels.save(owner, {
+    profiles: [{ ...profile, id: 'local', vision: false, apiKeyRef: 'env:OPENAI_API_KEY', contextTokens: 16_000 }],
+    roles: { chat: 'local', task: 'local', summary: 'local' },
+  })
+  let page = 0
+  shareTool(bench, () => `第 ${++page} 页${'字'.repeat(4000)}`)
+  const task = await bench.run(await bench.post('/tasks', { prompt: '找出电话' }))
+  expect(task).toMatchObject({ status: 'succeeded', result: '看完了' })
+
+  const [opening, ...read] = bench.taskRequests.at(-1)?.body.messages.slice(1) ?? []
+  expect(opening?.content).toMatch(/前两页没有电话。[\s\S]*找出电话$/)
+  expect(opening?.content).toContain(zhCN.history.isGone)
+  expect(opening?.content).not.toContain('search_conversations')
+  expect(read.map(({ content }) => String(content ?? '').slice(0, 5))).toEqual(['', '第 3 页'])
+})
+
+test('a mail is found by a query, however many have come since', async () => {
+  const query = 'from:lina@example.com'
+  const bench = await backgroundBench({
+    script: [calls(['read_workspace', { section: 'mail', query }]), finishing('好了')],
+    config: { googleWorkspace: true },
+  })
+  const read = vi.spyOn(bench.workspace, 'sectionSnapshot')
+  await bench.run(await bench.post('/tasks', { prompt: '汇总李娜的邮件' }))
+  expect(read).toHaveBeenCalledWith(owner, 'mail', query)
 })
 
 test('a call behind a question is refused, also while the question waits for an earlier call', async () => {
@@ -151,13 +186,21 @@ describe('what a task has done with its services', () => {
 
   test('outlasts any number of look-ups', async () => {
     const lookUps = Array.from({ length: 55 }, (_, id): [string, object] => ['mcp_stock', { id }])
-    const bench = await backgroundBench({ script: [calls(['mcp_shop']), calls(...lookUps), asking('要哪个？')] })
+    const bench = await backgroundBench({
+      script: [calls(['mcp_shop']), calls(...lookUps), asking('要哪个？'), finishing('买好了')],
+    })
     const tool = { description: '', parameters: z.looseObject({}), execute: () => '好' }
     bench.families.mcp.tools = () => (['mcp_shop', 'mcp_stock'] as const).map((name) => defineTool({ ...tool, name }))
-    const { state } = await bench.run(await bench.post('/tasks', { prompt: '买台灯' }))
+    const task = await bench.run(await bench.post('/tasks', { prompt: '买台灯' }))
+    const { state } = task
     expect(state.calls).toHaveLength(50)
+    expect(state.calls?.[1]).toMatchObject({ tool: 'mcp_stock', arguments: '{"id":6}', lost: 6 })
     expect(state.calls?.[0]).toMatchObject({ tool: 'mcp_shop', answer: '好' })
     expect(state.calls?.at(-1)).toMatchObject({ arguments: '{"id":54}' })
+
+    await bench.post(`/tasks/${task.id}/input`, { answer: '白色的' })
+    await bench.run(task)
+    expect(earlierCalls(bench.taskRequests.at(-1))[1].earlier).toContain('更早还有 6 次')
   })
 })
 

@@ -3,6 +3,7 @@
  * are never taken for success. All that outlives the run is written into the task as it happens.
  */
 import { type AgentProfile, defaultAgentProfile } from '#chat/agents/profile.ts'
+import { fixedTokens } from '#chat/engine/conversation/fit-history.ts'
 import { BACKGROUND_WAITS_MS, modelLoopAgent } from '#chat/engine/model-loop/index.ts'
 import { toolsFor } from '#chat/engine/tool-registry.ts'
 import type { ResolvedModel } from '#chat/models/profile.ts'
@@ -18,6 +19,7 @@ import { agentOf, type Task, type TaskState } from '../tasks/types.ts'
 import { AgentRun } from './agent-run.ts'
 import { runTask } from './driver.ts'
 import { finishTools } from './finish-tools.ts'
+import { foldingOf } from './folding.ts'
 import { firstInput, taskPrompt } from './prompt.ts'
 import type { TaskAgentServices } from './services.ts'
 import { familyContext, sharedTools } from './shared-tools.ts'
@@ -34,6 +36,8 @@ const MAX_STEPS = 300
 const FOLLOW_UP_STEPS = 2
 const MAX_LAST_WORDS = 500
 const MAX_OBSERVATIONS = 64
+/** A reminder has its hour. After its failure, the chat's own model tells the user. */
+const REMINDER_WAITS_MS = BACKGROUND_WAITS_MS.slice(0, 2)
 
 export function taskAgent(services: TaskAgentServices): TaskRunner {
   return async (owner, task, context) => {
@@ -93,16 +97,22 @@ async function work(services: TaskAgentServices, run: AgentRun, worker: Worker, 
   const goal = task.goalId ? await services.store.get<Goal>(owner, GOALS, task.goalId) : undefined
   const input = firstInput(task)
   const whose = { owner, agentId: given.agentId, taskId: task.id }
+  const prompt = taskPrompt(profile, { ...task, carriedOut, goal }, tools, shared.prompts)
+  const folding = await foldingOf(services, run, input, {
+    profile,
+    chat: model,
+    fixedTokens: fixedTokens(prompt, tools),
+  })
   const loop = {
     model,
-    prompt: taskPrompt(profile, { ...task, carriedOut, goal }, tools, shared.prompts),
+    prompt,
     shouldContinue: () => !run.outcome,
-    retryWaitsMs: BACKGROUND_WAITS_MS,
+    retryWaitsMs: task.runsOnce ? REMINDER_WAITS_MS : BACKGROUND_WAITS_MS,
     onUsage: usageRecorder(services.usage, { ...whose, runId: input.runId, profile: model.profile }, 'task usage'),
     native: { ...whose, confirm: given.confirm },
   }
   return runTask(
-    modelLoopAgent({ ...loop, tools, maxSteps: MAX_STEPS, stepLimitNote: zhCN.chat.stepLimit }),
+    modelLoopAgent({ ...loop, ...folding, tools, maxSteps: MAX_STEPS, stepLimitNote: zhCN.chat.stepLimit }),
     () => modelLoopAgent({ ...loop, tools: toolsFor('task', finishing), maxSteps: FOLLOW_UP_STEPS }),
     input,
     {

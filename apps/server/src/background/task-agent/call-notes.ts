@@ -4,6 +4,7 @@
  */
 import { resultText } from '#chat/engine/model-loop/index.ts'
 import type { ToolDefinition } from '#chat/engine/tool.ts'
+import { READING_TOOLS } from '#chat/engine/tool-registry.ts'
 import { isPartList, textOf } from '#chat/messages/content.ts'
 import { redactText } from '#core/log/index.ts'
 import { isRecord } from '#core/util/json.ts'
@@ -13,14 +14,6 @@ import type { AgentRun } from './agent-run.ts'
 
 const MAX_NOTES = 50
 const MAX_EXCERPT = 300
-
-/** They change nothing. Of a connected service's tools nobody knows that. */
-const READING_TOOLS = new Set([
-  ...['computer_status', 'list_computer_files', 'read_computer_file', 'list_dir', 'command_status'],
-  ...['find_connections', 'list_tools', 'find_extension', 'inspect_extension', 'list_extensions', 'read_skill_file'],
-  ...['read_skill', 'list_memories', 'search_conversations', 'read_conversation_message', 'cu_computer_window'],
-  ...['cu_browser_read', 'cu_browser_tabs', 'cu_browser_status', 'cu_browser_screenshot', 'cu_browser_scroll'],
-])
 
 /** Notes each call before it acts, and its answer afterwards. A note without one may be of a call that has acted. */
 export function notingCalls(run: AgentRun): (tool: ToolDefinition) => ToolDefinition {
@@ -57,10 +50,19 @@ function calledTool(name: string, args: unknown): string {
   return name === 'call_tool' && isRecord(args) ? `${name} ${args.service} ${args.tool}` : name
 }
 
-/** The tool with the most notes gives way: sixty look-ups must not push out the one ticket that was opened. */
+/**
+ * The tool with the most notes gives way: sixty look-ups must not push out the one ticket that was opened. Its oldest
+ * note that is left says so, or the next run would write to the first ten customers again.
+ */
 function withRoom(notes: CallNote[]): CallNote[] {
   if (notes.length <= MAX_NOTES) return notes
   const byTool = [...Map.groupBy(notes, ({ tool }) => tool).values()]
-  const most = byTool.reduce((longest, list) => (list.length > longest.length ? list : longest))
-  return notes.filter((note) => note !== most[0])
+  const [gone, oldest] = byTool.reduce((longest, list) => (list.length > longest.length ? list : longest))
+  if (oldest) oldest.lost = (gone?.lost ?? 0) + 1
+  return notes.filter((note) => note !== gone)
+}
+
+/** As the next run reads it. */
+export function noteInWords({ lost, ...note }: CallNote) {
+  return lost ? { earlier: `更早还有 ${lost} 次没有留下记录，先查清做过哪些。`, ...note } : note
 }

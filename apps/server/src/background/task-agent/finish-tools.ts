@@ -14,10 +14,12 @@ import type { TaskAgentServices } from './services.ts'
 
 const askParameters = z.object({ question: z.string().min(1).max(2000) })
 const finishParameters = z.object({ summary: z.string().min(1).max(8000) })
+type FinishArguments = z.output<typeof finishParameters> & { isOver?: boolean }
 const CODE_SPAN = /(`[^`\n]*`)/
 const ESCAPED_BREAK = /(?:\\r)?\\n/g
 
 export function finishTools(services: TaskAgentServices, run: AgentRun, desktop: DesktopLease): ToolDefinition[] {
+  const { until } = run.task
   const tools = [
     ownTool(run, {
       name: 'ask_user',
@@ -34,14 +36,17 @@ export function finishTools(services: TaskAgentServices, run: AgentRun, desktop:
       name: 'finish_task',
       description: zhCN.tasks.tools.finishTask,
       step: zhCN.tasks.delivering,
-      parameters: finishParameters,
-      async execute(args) {
+      // Only there: no slip of a model may end a daily reminder.
+      parameters: until
+        ? finishParameters.extend({ isOver: z.boolean().describe(zhCN.tasks.tools.isOver(until)) })
+        : finishParameters,
+      async execute({ isOver, ...args }: FinishArguments) {
         const summary = unescapedLines(args.summary) + (await captureLastPicture(services, run, desktop))
         const { id: taskId, title, evidence } = run.task
         const content = { kind: 'report', title, summary, data: { evidence } } as const
         const origin = { key: 'final', taskId, agentId: agentOf(run.task) }
         await run.addArtifact((await saveResult(services.store, run.owner, content, origin)).id)
-        run.settle(await finish(run.task, run.context, summary))
+        run.settle({ ...(await finish(run.task, run.context, summary)), isOver })
         return { complete: true }
       },
     }),

@@ -8,6 +8,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Goal } from '../goals/types.ts'
 import type { CarriedOut } from '../tasks/actions.ts'
 import { type Task, taskAnswers } from '../tasks/types.ts'
+import { noteInWords } from './call-notes.ts'
 import type { SharedOffer } from './shared-tools.ts'
 
 interface Background {
@@ -40,7 +41,7 @@ export function taskPrompt(
     texts.personalContext(
       JSON.stringify({
         goal: goal && inWords(goal),
-        priorState: state,
+        priorState: { ...state, calls: state.calls?.map(noteInWords) },
         evidence,
         artifacts: artifactIds,
         alreadyCarriedOut,

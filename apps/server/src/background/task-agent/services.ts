@@ -1,5 +1,6 @@
 import type { Agents } from '#chat/agents/registry.ts'
 import type { ToolFamilies } from '#chat/engine/conversation/tools/families.ts'
+import type { FoldingHistory } from '#chat/history/compress.ts'
 import type { ModelResolver } from '#chat/models/registry.ts'
 import type { Artifacts } from '#computer/artifacts/artifacts.ts'
 import type { BrowserService } from '#computer/browser-worker/service.ts'
@@ -15,10 +16,11 @@ import type { TaskActions } from '../tasks/actions.ts'
 /** What the task agent stands on. */
 export interface TaskAgentServices {
   config: Pick<ServerConfig, 'googleWorkspace' | 'workerUrl' | 'workerToken' | 'webSearchEnabled'>
-  store: Pick<Store, 'get' | 'put' | 'cleanRecord'>
+  store: Pick<Store, 'get' | 'put' | 'cleanRecord' | 'transaction' | 'within'>
   agents: Pick<Agents, 'get'>
   models: Pick<ModelResolver, 'resolve' | 'settings'>
   usage: Pick<Usage, 'record'>
+  history: Pick<FoldingHistory, 'prepare' | 'foldInTurn'>
   files: Pick<Files, 'get' | 'fill'>
   taskActions: Pick<TaskActions, 'prepare' | 'perform' | 'carriedOut'>
   workspace: Pick<WorkspaceService, 'connection' | 'connected' | 'sectionSnapshot' | 'thread' | 'importAttachment'>

@@ -72,7 +72,7 @@ export async function sharedTools(
   given: FamilyContext,
   desktop: DesktopLease,
 ): Promise<SharedOffer> {
-  const { computer, skills, extensions, connections, memory, conversations, mcp } = services.families()
+  const { computer, routines, skills, extensions, connections, memory, conversations, mcp } = services.families()
   const [computerTools, others, computerPrompt, memoryPrompt, mcpPrompt, skillsPrompt] = await Promise.all([
     toolsOf(computer, given),
     Promise.all([
@@ -82,6 +82,8 @@ export async function sharedTools(
       // No page shows what a task does to its lessons.
       toolsOf(memory, { ...given, onSaved() {}, onForgotten() {} }),
       toolsOf(conversations, given),
+      // "What reminders do I have today?", asked each morning.
+      run.task.routineId ? toolsOf(routines, given) : [],
       desktop.tools({
         ...given,
         event: (kind, name, detail) =>

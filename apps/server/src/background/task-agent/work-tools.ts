@@ -11,7 +11,9 @@ import {
   fillParameters,
   importParameters,
   inspectParameters,
+  shownForm,
 } from '#chat/engine/conversation/tools/pdf.ts'
+import { withMarkedReplyTo } from '#chat/engine/conversation/tools/reply-address.ts'
 import { readablePage, searchInputSchema } from '#chat/engine/conversation/tools/web.ts'
 import { threadParameters } from '#chat/engine/conversation/tools/workspace.ts'
 import type { ToolDefinition } from '#chat/engine/tool.ts'
@@ -21,7 +23,7 @@ import { sha256Hex } from '#core/util/hash.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { mailEvidence } from '../tasks/mail-evidence.ts'
-import { saveResult } from '../tasks/results.ts'
+import { replaceResult } from '../tasks/results.ts'
 import { agentOf, type EvidenceItem, pendingPlan } from '../tasks/types.ts'
 import type { AgentRun } from './agent-run.ts'
 import { confirmation } from './confirmation.ts'
@@ -37,8 +39,12 @@ const MAX_MAIL_EXCERPT = 500
 const texts = zhCN.tasks.tools
 
 const planParameters = z.object({ steps: z.array(z.string().min(1)).min(1).max(12) })
-const anySection = z.object({ section: z.enum(['mail', 'calendar', 'files', 'all']) })
+const anySection = z.object({
+  section: z.enum(['mail', 'calendar', 'files', 'all']),
+  query: z.string().trim().max(500).optional().describe(texts.mailQuery),
+})
 const filesSection = z.object({ section: z.enum(['files']) })
+type SectionArguments = z.output<typeof anySection>
 
 /** Those that are switched on, in the order in which the model is told of them. */
 export function workTools(services: TaskAgentServices, run: AgentRun, searchModel: SearchModel): ToolDefinition[] {
@@ -73,9 +79,12 @@ function readWorkspace({ config, workspace }: TaskAgentServices, run: AgentRun):
     name: 'read_workspace',
     description: config.googleWorkspace ? texts.readWorkspace : texts.readWorkspaceFiles,
     parameters: config.googleWorkspace ? anySection : filesSection,
-    async execute({ section }) {
-      const { mail, events, ...rest } = await workspace.sectionSnapshot(run.owner, section)
-      const wanted = { mail: mail?.map((one) => ({ ...one, body: head(one.body, MAX_MAIL_EXCERPT) })), events }
+    async execute({ section, query }: SectionArguments) {
+      const { mail, events, ...rest } = await workspace.sectionSnapshot(run.owner, section, query || undefined)
+      const wanted = {
+        mail: mail?.map((one) => withMarkedReplyTo({ ...one, body: head(one.body, MAX_MAIL_EXCERPT) })),
+        events,
+      }
       // An empty list would pass for a day without mail or appointments.
       const connected = section === 'files' || (await workspace.connected(run.owner))
       return { ...(connected ? wanted : { error: zhCN.google.disconnectedForModel }), ...rest }
@@ -91,7 +100,7 @@ function readMailThread({ store, workspace }: TaskAgentServices, run: AgentRun):
     async execute({ threadId }) {
       const messages = await workspace.thread(run.owner, threadId)
       await run.addEvidence(messages.map((mail) => mailEvidence(store, run.owner, mail)))
-      return readableThread(messages, (await workspace.connection(run.owner))?.account)
+      return readableThread(messages.map(withMarkedReplyTo), (await workspace.connection(run.owner))?.account)
     },
   })
 }
@@ -103,7 +112,7 @@ function importPdf(services: TaskAgentServices, run: AgentRun): ToolDefinition {
     parameters: importParameters,
     async execute({ reference }) {
       const { id, name, fields } = await attachedPdf(services, run.owner, reference)
-      return { id, name, fields }
+      return shownForm({ id, name, fields })
     },
   })
 }
@@ -115,7 +124,7 @@ function inspectPdf({ files }: TaskAgentServices, run: AgentRun): ToolDefinition
     parameters: inspectParameters,
     async execute({ fileId }) {
       const { id, name, fields, pageCount } = await files.get(run.owner, fileId)
-      return { id, name, fields, pageCount }
+      return shownForm({ id, name, fields, pageCount })
     },
   })
 }
@@ -187,7 +196,7 @@ function saveArtifact({ store }: TaskAgentServices, run: AgentRun): ToolDefiniti
     parameters: artifactParameters,
     async execute(content) {
       const origin = { key: content.title, taskId: run.task.id, agentId: agentOf(run.task) }
-      const result = await saveResult(store, run.owner, content, origin)
+      const result = await replaceResult(store, run.owner, content, origin)
       await run.addArtifact(result.id)
       return result
     },

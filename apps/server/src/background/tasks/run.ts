@@ -18,7 +18,9 @@ export interface TaskRunContext {
 
 /** Stored in the same write that releases the lease. */
 export type RunResult = Pick<Task, 'status'> &
-  Partial<Pick<Task, 'result' | 'error' | 'question' | 'nextRunAt' | 'state' | 'evidence' | 'plan' | 'actionId'>>
+  Partial<
+    Pick<Task, 'result' | 'error' | 'question' | 'nextRunAt' | 'state' | 'evidence' | 'plan' | 'actionId' | 'isOver'>
+  >
 
 /** The run has to end without touching its task. That is no failure of the task. */
 export class LostLeaseError extends Error {

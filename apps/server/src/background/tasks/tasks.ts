@@ -53,7 +53,10 @@ interface TasksOptions {
 }
 
 interface TaskOrigin
-  extends Pick<Task, 'agentId' | 'originThreadId' | 'routineId' | 'routinePrompt' | 'runsOnce' | 'asksBeforeSending'> {
+  extends Pick<
+    Task,
+    'agentId' | 'originThreadId' | 'routineId' | 'routinePrompt' | 'runsOnce' | 'until' | 'asksBeforeSending'
+  > {
   /** The same key always means the same task, whatever has become of it. */
   key?: string
   /** For a monitor's task, which must not run before its monitor exists. */

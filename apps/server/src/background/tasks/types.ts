@@ -48,6 +48,10 @@ export interface Task {
   routinePrompt?: string
   /** Its routine fires only once. */
   runsOnce?: boolean
+  /** What its routine waits for, or the last day of that. */
+  until?: string
+  /** It has found that to have come. */
+  isOver?: boolean
   /** Its mails and events wait for the user's approval, as they were promised when the task was proposed to them. */
   asksBeforeSending?: boolean
   /** The action whose review it waits for. */
@@ -152,6 +156,8 @@ export interface CallNote {
   arguments: string
   /** Absent when the call was cut off. */
   answer?: string
+  /** So many earlier calls of this tool have lost their notes. */
+  lost?: number
 }
 
 /** The card on which the user is asked to connect a service. */

@@ -73,3 +73,11 @@ test('the card of a desktop step leaves out coordinates, which tell the user not
     why: '这项操作需要你确认后才会执行。',
   })
 })
+
+test('the card of an answer to a page’s dialog is no script’s', () => {
+  const args = { command: { type: 'tab_handle_js_dialog', dialog_id: 'd', action: 'accept' } }
+  const seen = { title: '收银台', elements: { d: 'confirm "付款？"' } }
+  const data = { sessionId: 's', tool: 'browser_call', args, reason: '', seen }
+  const card = approvalCard({ kind: 'computer.desktop', data }, { home, removeTargets: () => undefined })
+  expect(card.what).toBe('在网页里：确认「confirm "付款？"」（收银台）')
+})

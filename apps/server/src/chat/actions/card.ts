@@ -45,8 +45,8 @@ export function approvalCard(proposal: Proposal, context: CardContext): Approval
     case 'computer.command':
       return { ...commandLayout(data, context), where: shortFolder(data.cwd, context.home), why }
     case 'computer.desktop': {
-      const { label, name, url } = data.args
-      const step = zhCN.policy.desktopTitle(data.tool, { label, name, url }, data.seen)
+      const { label, name, url, command } = data.args
+      const step = zhCN.policy.desktopTitle(data.tool, { label, name, url, command }, data.seen)
       return { what: step, where: data.seen?.title || '这台电脑', why }
     }
     case 'computer.delete':

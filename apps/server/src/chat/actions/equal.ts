@@ -34,8 +34,14 @@ export async function findEqual(
 
 /** What the user is asked for. A step on the desktop is the same whichever run asks, and however it numbers things. */
 function requestOf({ kind, data }: Proposal): unknown {
+  if (kind === 'mcp.call') {
+    // It only names the server on the card, and not every way to a tool knows that name.
+    const { service, ...call } = data
+    return parseJson(JSON.stringify(call))
+  }
   if (kind !== 'computer.desktop') return parseJson(JSON.stringify(data))
-  const { n, snapshot_id, ...args } = data.args
+  const { n, snapshot_id, command, ...args } = data.args
+  const { dialog_id, ...asked } = Object(command)
   const { url, layout, elements = {} } = data.seen ?? {}
-  return { tool: data.tool, args, url, layout, labels: Object.values(elements) }
+  return { tool: data.tool, args, asked, url, layout, labels: Object.values(elements) }
 }

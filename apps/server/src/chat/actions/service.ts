@@ -124,13 +124,18 @@ export class ActionService {
     return decision === 'approve' ? this.#approve(owner, action) : this.#deny(owner, action)
   }
 
-  /** Takes back what a chat has proposed. The chat knows, so it isn't continued for it. */
+  /**
+   * Takes back what a chat has proposed. The chat knows, so it isn't continued for it. What another chat or a task has
+   * proposed can only be told: it stays on its card.
+   */
   async withdraw(owner: string, id: string, threadId: string, message = WITHDRAWN): Promise<ActionRecord> {
     const action = await this.#require(owner, id)
-    if (action.chat?.threadId !== threadId || action.taskId) throw new AppError(zhCN.server.actionNotFound, 404)
     if (action.status === 'executing') throw new AppError(TOO_LATE_TO_WITHDRAW, 409)
     if (action.status !== 'awaiting_review') return action
-
+    if (action.chat?.threadId !== threadId || action.taskId) {
+      if (actionExpired(action, this.#now())) return this.expireIfDue(owner, id)
+      throw new AppError(zhCN.server.actionElsewhere, 404)
+    }
     return (await this.#takeBack(owner, id, action.chat, message)) ?? this.withdraw(owner, id, threadId, message)
   }
 

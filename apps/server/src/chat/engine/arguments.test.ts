@@ -9,6 +9,7 @@ const parameters = z.object({
   kind: z.enum(['a', 'b']).optional(),
   data: z.record(z.string(), z.unknown()).optional(),
   value: z.union([z.number(), z.boolean()]).optional(),
+  to: z.array(z.string()).optional(),
   code: z.union([z.number(), z.string().max(3)]).optional(),
   steps: z
     .array(z.object({ title: z.string().min(1), note: z.string().optional() }))
@@ -26,6 +27,7 @@ test.each([
     { minutes: '10', data: '{"a":1}', value: 'true' },
     { minutes: 10, data: { a: 1 }, value: true },
   ],
+  ['one member in place of a list', { to: 'ann@example.com' }, { to: ['ann@example.com'] }],
   ['members of a list', { steps: '[{"title":"x"}]' }, { steps: [{ title: 'x' }] }],
   [
     'a list that was written as text, with empty members',

@@ -27,13 +27,13 @@ export function fitArguments<Schema extends z.ZodType>(schema: Schema, args: unk
 type Issue = z.core.$ZodIssue
 
 /**
- * Small models fill in what they don't mean with `null`, "" or 0, and write numbers and objects as text. Only the members
+ * Small models fill in what they don't mean with `null`, "" or 0, and write numbers, lists and objects as text. Only the members
  * that were refused are changed: such text may well be meant elsewhere.
  */
 function mendedArguments(value: unknown, issues: readonly Issue[]): unknown {
   const refusal = issues.find(({ path }) => path.length === 0)
   if (refusal && (value === null || value === '' || value === 0)) return undefined
-  if (refusal && typeof value === 'string') return wantsNoText(refusal) ? (parseArguments(value) ?? value) : value
+  if (refusal && typeof value === 'string') return wantsNoText(refusal) ? read(value, refusal) : value
 
   const byMember = Map.groupBy(issues, ({ path }) => path[0])
   const below = (key: string | number) =>
@@ -48,6 +48,13 @@ function mendedArguments(value: unknown, issues: readonly Issue[]): unknown {
       return mended === undefined ? [] : [[key, mended]]
     }),
   )
+}
+
+/** Whoever writes to one person may leave out the list. */
+function read(text: string, refusal: Issue): unknown {
+  const value = parseArguments(text) ?? text
+  const isOne = refusal.code === 'invalid_type' && refusal.expected === 'array' && !Array.isArray(value)
+  return isOne ? [text] : value
 }
 
 function wantsNoText(issue: Issue): boolean {

@@ -1,7 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { transcript } from '../history/transcript.ts'
 import type { ChatMessage, MessageKind } from '../messages/types.ts'
-import { isQuiet, modelHistory, relevantHistory } from './model-history.ts'
+import { isPastNotice, isQuiet, modelHistory, relevantHistory } from './model-history.ts'
 
 const user = (content: ChatMessage['content']): ChatMessage => ({ id: 'u', role: 'user', content })
 const result = (toolCallId: string, content: string): ChatMessage => ({ id: 'r', role: 'tool', toolCallId, content })
@@ -66,6 +67,11 @@ describe('in a thread', () => {
     metadata: { kind: 'system' },
   })
   const failed = (category: string): ChatMessage => ({ ...said('', 'error'), metadata: { kind: 'error', category } })
+  /** As the last message of a result turn that has failed. */
+  const failing = (message: ChatMessage, category: string): ChatMessage => ({
+    ...message,
+    metadata: { ...message.metadata, failure: { category, detail: '' } },
+  })
   const told: ChatMessage = { ...said('Told'), metadata: { returned: { taskIds: ['t'], title: '', at: '' } } }
   const refused = [{ type: 'text', text: zhCN.models.imageRefused }]
 
@@ -79,6 +85,16 @@ describe('in a thread', () => {
       'what is told anew has not been told before',
       [notice(wake, '{1}'), said('', 'progress', 'c'), result('c', 'seen'), failed('network'), notice(wake, '{1}')],
       [undefined, 'seen', expect.stringContaining('{1}')],
+    ],
+    [
+      'nor has what is told anew after a failure that the user was spared',
+      [failing(notice(wake, '{1}'), 'network'), notice(wake, '{1}')],
+      [expect.stringContaining('{1}')],
+    ],
+    [
+      'the picture that a result turn failed with is not sent again',
+      [notice(wake, '{1}'), said('', 'progress', 'c'), failing(result('c', JSON.stringify([picture])), 'bad_request')],
+      [expect.stringContaining('{1}'), undefined, zhCN.models.imageRefused],
     ],
     [
       'a notice stays when the user was told, or when nothing is tried again',
@@ -99,6 +115,83 @@ describe('in a thread', () => {
     ['pictures outlast any other failure', [user([picture]), failed('network'), user('hi')], [[picture], 'hi']],
   ])('%s', (_, messages, contents) => {
     expect(modelHistory(relevantHistory(messages)).map(({ content }) => content)).toEqual(contents)
+  })
+
+  describe('that lasts for days', () => {
+    const at = (time: string, message: ChatMessage): ChatMessage => ({
+      ...message,
+      metadata: { ...message.metadata, at: new Date(`2026-12-${time}`).toISOString() },
+    })
+    const read = '字'.repeat(1001)
+    const page = { url: 'https://a.example/', tabId: 7, snapshotId: 's', documentKey: 'd', body: '页', axTargets: [] }
+    const pageText = (more = {}) => JSON.stringify({ page: { ...page, elements: [{ index: 1 }], ...more } })
+    const reads = [said('', 'progress', 'c', 'd'), result('c', read), result('d', pageText({ body: read }))]
+    const sent = (messages: ChatMessage[]) => relevantHistory(messages).map(({ content }) => content)
+    const cut = `${'字'.repeat(300)}${zhCN.history.olderResult('r')}`
+    const pastPage = (body: string) => JSON.stringify({ page: { url: page.url, tabId: 7, body } })
+
+    test('what the user said bears its date, and so do results that were told', () => {
+      const messages = [
+        at('22T18:55', user('明天看牙')),
+        at('22T18:56', user([picture])),
+        at('23T08:00', user(' ')),
+        at('23T09:00', notice(wake, '{1}')),
+        at('24T18:00', { ...said('明天交物业费'), metadata: { kind: 'reply', source: 'task' } }),
+        user('哪天'),
+      ]
+      const dentist = '【2026年12月22日星期二 18:55】\n\n明天看牙'
+      expect(sent(messages)).toEqual([
+        dentist,
+        [{ type: 'text', text: '【2026年12月22日星期二 18:56】' }, picture],
+        ' ',
+        `${wakeTitle}：\n【2026年12月23日星期三 09:00】\n{1}`,
+        `${wakeTitle}：\n【2026年12月24日星期四 18:00】`,
+        '明天交物业费',
+        '哪天',
+      ])
+      const [first] = relevantHistory(messages)
+      expect(relevantHistory([...messages, user('喂')])[0]).toBe(first)
+      expect(relevantHistory(messages).map(isPastNotice)).toEqual([false, false, false, true, true, false, false])
+    })
+
+    const stopped = { ...user('stopped'), metadata: { kind: 'system', stopped: true } } as const
+    test.each<[string, ChatMessage[], 'whole' | 'cut']>([
+      ['soon after an answer', [at('22T10:00', said('Answer')), at('22T10:30', user('go on'))], 'whole'],
+      ['long after an answer', [at('22T10:00', said('Answer')), at('22T10:31', user('go on'))], 'cut'],
+      [
+        'soon after that pause',
+        [
+          at('22T10:00', said('Answer')),
+          at('22T11:00', user('a')),
+          at('22T11:01', said('b')),
+          at('22T11:02', user('c')),
+        ],
+        'cut',
+      ],
+      ['after a failure', [at('22T10:00', failed('network')), at('22T15:00', user('go on'))], 'whole'],
+      ['after a stop', [at('22T10:00', said('Half')), at('22T15:00', stopped), at('22T15:00', user('go on'))], 'whole'],
+      ['while results are told', [at('22T10:00', said('Answer')), at('22T10:01', notice(wake, '{1}'))], 'cut'],
+      [
+        'after results were told, with the request still open',
+        [
+          at('22T10:00', failed('network')),
+          at('22T12:00', notice(wake, '{1}')),
+          at('22T12:00', said('Told')),
+          at('22T15:00', user('go on')),
+        ],
+        'whole',
+      ],
+    ])('what was read is sent %s', (_, later, length) => {
+      const [, , text, web] = sent([at('22T09:00', user('read')), ...reads, ...later])
+      expect([text, web]).toEqual(length === 'cut' ? [cut, pastPage(cut)] : [read, pastPage(read)])
+    })
+
+    test('the turn that reads a page has its numbers, and summaries have all that was read', () => {
+      const messages = [at('22T09:00', user('read')), ...reads]
+      expect(sent(messages)[3]).toBe(pageText({ body: read }))
+      const later = relevantHistory([...messages, at('22T10:00', said('Answer')), at('23T10:00', user('go on'))])
+      expect(transcript(later.slice(1, 4))).toBe(transcript(reads))
+    })
   })
 
   test.each([

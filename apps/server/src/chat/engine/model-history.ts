@@ -1,28 +1,98 @@
 import { mayPass } from '@assistant/domain/model-errors'
+import { localTimeZone } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { isAnswer } from '../history/cuts.ts'
+import { olderResult, pastResult, remembered } from '../history/older-results.ts'
 import { withoutPictures } from '../history/pictures.ts'
-import { textOf } from '../messages/content.ts'
-import { type ChatMessage, returnedTasks } from '../messages/types.ts'
+import { textOf, withText } from '../messages/content.ts'
+import { type ChatMessage, isFromUser, messageKind, returnedTasks } from '../messages/types.ts'
+
+/** Longer than a provider's cache lasts, and than an approval stays open. */
+const PAUSE_MS = 30 * 60_000
 
 /**
  * A thread's messages without what is over and would only cost or mislead a model. None is left out, since summaries and
- * Codex remember how far they have read by a message's id.
+ * Codex remember how far they have read by a message's id. Each looks alike in all later turns, as far as it can, so that
+ * a provider's cache knows it.
  *
+ * - What the user said bears its date, and so does what a reminder said by itself: a thread lasts for months, and its
+ *   "tomorrow" is long past.
+ * - Of what tools had read before a pause, only the beginning stays; of pages, what still holds.
  * - Notices of background results lose their instruction once their turn is over, and all their words when that turn
  *   failed before it told the user: the next try would pass for a repetition.
  * - Pictures that a provider may have refused go, or it would refuse every later turn too.
  */
 export function relevantHistory(messages: readonly ChatMessage[]): ChatMessage[] {
   const latest = messages.findLastIndex(({ role }) => role === 'user')
-  const refusal = messages.findLastIndex(
-    (message) => failureOf(message) === 'bad_request' && message.metadata?.detail !== zhCN.models.tooLong,
-  )
-  const toldAnew = noticesToldAnew(messages)
-  return messages.map((message, index) => {
-    const results = index < latest ? resultsIn(message) : undefined
-    if (results) return { ...message, content: toldAnew.has(message) ? '' : results }
-    return index < refusal ? withoutPictures(message, zhCN.models.imageRefused) : message
+  const refusal = messages.findLastIndex((message) => {
+    const { category, detail } = failureOf(message) ?? {}
+    return category === 'bad_request' && detail !== zhCN.models.tooLong
   })
+  const toldAnew = noticesToldAnew(messages)
+  const pause = latestPause(messages, latest)
+  return messages.flatMap((message, index) => {
+    if (message.metadata?.source === 'task') return [timeOfReminder(message), message]
+    if (index < latest && isNotice(message)) {
+      return toldAnew.has(message) ? { ...message, content: '' } : pastNotice(message)
+    }
+    const shorten = index < pause ? olderResult : pastResult
+    const needed = message.role === 'tool' && index < latest ? shorten(message) : dated(message)
+    return index <= refusal ? withoutPictures(needed, zhCN.models.imageRefused) : needed
+  })
+}
+
+const dated = remembered((message) => {
+  const time = timeOf(message)
+  if (!isFromUser(message) || !time || isBlank(message)) return message
+  return { ...message, content: withText(message.content, time, 'before') }
+})
+
+/** Its first line stays where `isPastNotice` looks for it. */
+const pastNotice = remembered((message) => {
+  const results = resultsIn(message)?.slice(RESULTS.length) ?? ''
+  const time = timeOf(message)
+  return { ...message, content: RESULTS + (time ? `${time}\n` : '') + results }
+})
+
+/** Looks like a past notice of results. Within the agent's own words, models would soon begin each answer with a date. */
+const timeOfReminder = remembered((message) => {
+  const content = RESULTS + (timeOf(message) ?? '')
+  return messageKind({ id: `${message.id}-time`, role: 'user', content }, 'system')
+})
+
+function timeOf({ metadata }: ChatMessage): string | undefined {
+  const time = new Date(metadata?.at ?? '')
+  return Number.isNaN(time.getTime()) ? undefined : zhCN.history.saidAt(time, localTimeZone())
+}
+
+/**
+ * The latest message that came long after an answer, or brings results now. After a stop or a failure there is no
+ * answer yet: "go on" needs all that was read before, however late it comes.
+ */
+function latestPause(messages: readonly ChatMessage[], latest: number): number {
+  let pause = 0
+  let isAnswered = false
+  let isTelling = false
+  let lastSaid: ChatMessage | undefined
+  for (const [index, message] of messages.entries()) {
+    const { role, metadata } = message
+    if (role === 'user') {
+      isAnswered &&= !metadata?.stopped
+      if (isAnswered && isLongAfter(message, lastSaid)) pause = index
+      isTelling = isNotice(message)
+      isAnswered &&= isTelling
+    } else if (role === 'assistant' && metadata?.source !== 'task') {
+      lastSaid = message
+      if (!isTelling) isAnswered = isAnswer(message) && !failureOf(message)
+    }
+  }
+  return isTelling ? latest : pause
+}
+
+/** The newest message may have no time yet. */
+function isLongAfter({ metadata }: ChatMessage, earlier: ChatMessage | undefined): boolean {
+  const time = metadata?.at === undefined ? Date.now() : Date.parse(metadata.at)
+  return time - Date.parse(earlier?.metadata?.at ?? '') > PAUSE_MS
 }
 
 /** Whether the latest turn follows up on results that nobody is waiting for. */
@@ -33,6 +103,10 @@ export function isQuiet(messages: readonly ChatMessage[]): boolean {
 
 const QUIET = zhCN.proactive.wakeQuiet
 const RESULTS = `${zhCN.proactive.wakeTitle}：\n`
+
+function isNotice(message: ChatMessage): boolean {
+  return resultsIn(message) !== undefined
+}
 
 /** What a notice of background results holds behind its instruction. */
 function resultsIn({ role, content, metadata }: ChatMessage): string | undefined {
@@ -53,13 +127,14 @@ function noticesToldAnew(messages: readonly ChatMessage[]): Set<ChatMessage | un
   for (const message of messages) {
     if (message.role === 'user') untold = message
     else if (returnedTasks(message)) untold = undefined
-    else if (mayPass(failureOf(message))) toldAnew.add(untold)
+    if (mayPass(failureOf(message)?.category)) toldAnew.add(untold)
   }
   return toldAnew
 }
 
-function failureOf({ metadata }: ChatMessage): string | undefined {
-  return metadata?.kind === 'error' ? metadata.category : undefined
+/** Of the turn that ended with this message. */
+function failureOf({ metadata }: ChatMessage): { category?: string; detail?: string } | undefined {
+  return metadata?.kind === 'error' ? metadata : metadata?.failure
 }
 
 /**

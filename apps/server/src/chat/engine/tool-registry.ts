@@ -1,10 +1,13 @@
 /** Every tool the system knows: where it may be offered, and how much of its result reaches the model. */
 import { z } from 'zod'
+import { isPlainObject } from '#core/util/json.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { isPartList, textOf } from '../messages/content.ts'
 import { resultText } from './model-loop/tool-results.ts'
 import type { ToolDefinition } from './tool.ts'
+import { mindingUnknown, OR_TELL } from './unknown-arguments.ts'
+import { checkWhole } from './written-back.ts'
 
 /** Who offers a tool: the agent of a chat turn, or that of a background task. */
 export type ToolEntry = 'chat' | 'task'
@@ -35,7 +38,7 @@ export const toolEntries = {
   create_routine: CHAT,
   update_routine: CHAT,
   delete_routine: CHAT,
-  list_routines: CHAT,
+  list_routines: BOTH,
   save_skill: BOTH,
   read_skill: BOTH,
   delete_skill: BOTH,
@@ -90,6 +93,60 @@ export const toolEntries = {
 /** The desktop, the connected servers and the pages name their tools themselves. */
 export type ToolName = keyof typeof toolEntries | `${'cu_' | 'mcp_' | 'AGUI'}${string}`
 
+/** They change nothing. Of a connected service's tools nobody knows that. */
+export const READING_TOOLS: ReadonlySet<string> = new Set<ToolName>([
+  'read_calendar',
+  'search_mail',
+  'read_mail_thread',
+  'read_workspace',
+  'inspect_pdf',
+  'search_web',
+  'browse_web',
+  'agent_status',
+  'list_routines',
+  'list_memories',
+  'search_conversations',
+  'read_conversation_message',
+  'read_skill',
+  'read_skill_file',
+  'find_connections',
+  'list_tools',
+  'find_extension',
+  'inspect_extension',
+  'list_extensions',
+  'computer_status',
+  'list_computer_files',
+  'read_computer_file',
+  'list_dir',
+  'command_status',
+  'cu_browser_read',
+  'cu_browser_tabs',
+  'cu_browser_status',
+  'cu_browser_screenshot',
+  'cu_browser_scroll',
+  'cu_computer_window',
+])
+
+/** What these write can be written again, so a word afterwards isn't too late. */
+const REWRITING_TOOLS: ReadonlySet<string> = new Set<ToolName>([
+  'todo_write',
+  'set_plan',
+  'remember_memory',
+  'remember_fact',
+  'save_artifact',
+])
+
+const AT_ITS_TIME = '要到点再做，就用 create_routine；'
+/** What to do about a wish that the tool has no argument for. */
+const WAYS_OUT: Record<ToolEntry, Partial<Record<string, string>>> = {
+  chat: {
+    prepare_event: `日程不能重复，也没有自己的提醒：要重复的先建最近一次，并请用户在日历里设成重复；要提醒就用 create_routine；${OR_TELL}`,
+    prepare_email: AT_ITS_TIME + OR_TELL,
+    delegate_task: `${AT_ITS_TIME}要别的同学做，就用 send_to_agent；${OR_TELL}`,
+  },
+  task: { ask_user: '其余的写进 question。', finish_task: '其余的写进 summary。' },
+} satisfies Record<ToolEntry, Partial<Record<ToolName, string>>>
+
 /** In characters, as JSON. */
 export const PAGE_BUDGET = 30_000
 export const RESULT_BUDGET = 40_000
@@ -105,14 +162,36 @@ export const browseDefinition = {
 const MAX_TOOLS = 125
 
 /**
- * The tools that this entry may offer, their results cut to their budgets. Throws for a name it doesn't know. When they
- * are too many for a request, those of the connected servers are left out: `call_tool` reaches them too.
+ * The tools that this entry may offer, their arguments' names checked and their results cut to their budgets. Throws for
+ * a tool it doesn't know. When they are too many for a request, those of the connected servers are left out: `call_tool`
+ * reaches them too.
  */
 export function toolsFor(entry: ToolEntry, tools: readonly ToolDefinition[]): ToolDefinition[] {
   const offered = tools.filter(({ name }) => entriesOf(name).includes(entry))
   return offered
     .filter(({ name }) => offered.length <= MAX_TOOLS || !name.startsWith('mcp_'))
+    .map((tool) => checkingNames(entry, tool))
+    .map(refusingCuts)
     .map((tool) => ({ ...tool, execute: async (args) => budgetResult(await tool.execute(args), budgetOf(tool.name)) }))
+}
+
+/** A connected server knows its own arguments, and may take more than it has listed. */
+function checkingNames(entry: ToolEntry, tool: ToolDefinition): ToolDefinition {
+  if (tool.name.startsWith('mcp_')) return tool
+  const tellsAfterwards = READING_TOOLS.has(tool.name) || REWRITING_TOOLS.has(tool.name)
+  return mindingUnknown(tool, { tellsAfterwards, wayOut: WAYS_OUT[entry][tool.name] })
+}
+
+/** What a model copies from a shortened result isn't whole: no mail, document or task may be made of it. */
+function refusingCuts(tool: ToolDefinition): ToolDefinition {
+  if (READING_TOOLS.has(tool.name)) return tool
+  return {
+    ...tool,
+    async execute(args) {
+      checkWhole(String(JSON.stringify(args)))
+      return tool.execute(args)
+    },
+  }
 }
 
 function entriesOf(name: string): readonly ToolEntry[] {
@@ -142,9 +221,13 @@ export function budgetResult(result: unknown, budget: number): unknown {
     return [{ type: 'text', content: cut(textOf(result, '\n'), budget) }, ...media]
   }
   const text = resultText(result)
-  return text.length > budget ? cut(text, budget) : result
+  if (text.length <= budget) return result
+  // The tool only knew that it had left nothing out itself.
+  const isWhole = isPlainObject(result) && result.truncated === false
+  return cut(isWhole ? resultText({ ...result, truncated: true }) : text, budget)
 }
 
+/** The mark stands in front: whoever reads a long list to its end has taken it for whole by then. */
 function cut(text: string, budget: number): string {
-  return text.length > budget ? `${head(text, budget)}\n[已截断，原长 ${text.length}]` : text
+  return text.length > budget ? `[已截断，原长 ${text.length}]\n${head(text, budget)}` : text
 }

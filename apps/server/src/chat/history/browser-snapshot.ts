@@ -18,11 +18,16 @@ interface Snapshot {
 }
 
 export function asSnapshot(value: unknown): Snapshot | undefined {
+  const found = findPage(value)
+  return found && { ...found, contentHash: hashOf(found.value) }
+}
+
+/** What `asSnapshot` finds, without the work of the hash. */
+export function findPage(value: unknown): Omit<Snapshot, 'contentHash'> | undefined {
   if (!isRecord(value)) return undefined
   const page = value.page ?? value
   if (!isRecord(page) || typeof page.snapshotId !== 'string' || typeof page.documentKey !== 'string') return undefined
-  if (!Array.isArray(page.elements) && !Array.isArray(page.axTargets)) return undefined
-  return { value, page, contentHash: hashOf(value) }
+  return Array.isArray(page.elements) || Array.isArray(page.axTargets) ? { value, page } : undefined
 }
 
 /** Stands for an earlier snapshot with the same hash. */

@@ -20,6 +20,8 @@ export interface SummaryRequest extends HistoryRoom {
   threadId: string
   runId: string
   agentId: string
+  /** Whose history it is in place of a thread's. */
+  taskId?: string
   /** The agent's own choice for the "summary" role. */
   summaryProfile?: string
 }
@@ -40,7 +42,7 @@ export async function summarize(
   previous: string | null,
   messages: ChatMessage[],
 ): Promise<string> {
-  const { owner, threadId, runId, agentId, summaryProfile } = request
+  const { owner, threadId, taskId, runId, agentId, summaryProfile } = request
   const model = await models.resolve(owner, 'summary', summaryProfile)
 
   const { available } = budgetOf(request)
@@ -51,7 +53,8 @@ export async function summarize(
   const limit = Math.min(known ?? contextLimit(model.profile), FOLD_BUDGET)
   const window = Math.floor(limit * WINDOW_SHARE)
   const room = window - estimateTokens(system + promptWith('')) - MAX_LENGTH
-  const run = { owner, runId: `${runId}:summary`, agentId, threadId, profile: model.profile }
+  const whose = taskId ? { taskId } : { threadId }
+  const run = { owner, runId: `${runId}:summary`, agentId, ...whose, profile: model.profile }
 
   const ask = async (lines: string, refusals = 0): Promise<string> => {
     try {

@@ -3,6 +3,7 @@
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type ChatMessage, estimateTokens } from '../messages/types.ts'
+import { wholeResult } from './older-results.ts'
 import { readContent } from './pictures.ts'
 
 const MAX_WORDS_LENGTH = 2000
@@ -32,7 +33,7 @@ function linesOf(message: ChatMessage): string[] {
     case 'user':
       return [`${user}：${clip(oneLine(message), MAX_WORDS_LENGTH)}`]
     case 'tool':
-      return [`${tool}：${clip(oneLine(message), MAX_RESULT_LENGTH)}`]
+      return [`${tool}：${clip(oneLine(wholeResult(message)), MAX_RESULT_LENGTH)}`]
     case 'assistant': {
       const words = oneLine(message)
       const calls = (message.toolCalls ?? []).map(

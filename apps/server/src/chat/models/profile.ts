@@ -128,7 +128,7 @@ export function profileFor({ profiles, roles }: ModelSettings, role: ModelRole, 
     const profile = profiles.find(({ id }) => id === wanted)
     if (profile) return profile
   }
-  throw new AppError(zhCN.models.notConfigured, 503)
+  throw new AppError(profiles.length > 0 ? zhCN.models.roleNotConfigured(role) : zhCN.models.notConfigured, 503)
 }
 
 /** One line for the log. Of the base URL it names only the host: the rest may hold a key. */

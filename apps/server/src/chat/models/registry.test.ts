@@ -39,6 +39,8 @@ test('no profile, and a key that cannot be read, answer 503', async () => {
   await expect(models.resolve('ann', 'chat')).rejects.toMatchObject({ status: 503, message: zhCN.models.notConfigured })
 
   await models.save('ann', withSavedKey)
+  const searchless = { status: 503, message: zhCN.models.roleNotConfigured('search') }
+  await expect(models.resolve('ann', 'search')).rejects.toMatchObject(searchless)
   await store.query(`insert into secrets (owner, name, ciphertext) values ('ann', 'claude', 'damaged')`)
   const message = zhCN.models.missingKey('a', 'secret:claude')
   await expect(models.resolve('ann', 'chat')).rejects.toMatchObject({ status: 503, message })

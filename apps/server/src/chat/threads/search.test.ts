@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { createStore } from '#core/db/open.ts'
 import type { Store } from '#core/db/store.ts'
+import { localTimeZone } from '#core/util/time.ts'
+import { dateAndTime } from '#i18n/zh-CN/chat.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { deleteAllRows, emptyStore, hasPostgres, newPostgresDatabase } from '../../../test/database.ts'
 import type { Content } from '../messages/content.ts'
@@ -17,6 +19,7 @@ const result = (id: string, content: string, toolCallId = 'c'): ChatMessage => (
   content,
 })
 const call = (name: string): ToolCall => ({ id: 'c', type: 'function', function: { name, arguments: '{"q":1}' } })
+const localTime = (time: number) => dateAndTime(new Date(time), localTimeZone())
 const picture = (value: string) => ({ type: 'image', source: { type: 'data', value, mimeType: 'image/png' } }) as const
 const packed = (words: string, bytes = 'AAAA') => JSON.stringify([{ type: 'text', content: words }, picture(bytes)])
 
@@ -131,7 +134,7 @@ function searchContract(open: () => Promise<Store>) {
     expect(await hits('游泳')).toMatchObject([{ excerpt }])
   })
 
-  test("an agent finds its own threads, archived ones too, but no hand-off and nobody else's", async () => {
+  test("an agent finds its own threads, archived ones and hand-offs too, and nobody else's", async () => {
     await store.query(`insert into agents (owner, id, name) values ('me', 'bo', '小波'), ('you', 'default', 'Theirs')`)
     await store.put('me', 'classmate-runs', { id: 'h1', threadId: 'sent' })
     await say('sent', [said('m', 'x')])
@@ -141,6 +144,7 @@ function searchContract(open: () => Promise<Store>) {
     await threads.updateThread('me', 't', { archived: true })
 
     expect((await hits('x')).map(({ agentName }) => agentName)).toEqual([zhCN.agents.defaultName, '小波'])
+    const sent = { threadId: 'sent', from: zhCN.history.sender }
     expect(await use('search_conversations', { query: 'x' })).toEqual({
       hits: [
         {
@@ -150,26 +154,65 @@ function searchContract(open: () => Promise<Store>) {
           agent: zhCN.agents.defaultName,
           agentId: 'default',
           archived: true,
-          updatedAt: new Date(clock).toISOString(),
+          updatedAt: localTime(clock),
           from: '用户',
           excerpt: 'x y',
         },
+        expect.objectContaining(sent),
       ],
     })
-    const tools = conversationTools({
-      owner: 'me',
-      agentId: 'default',
-      threadId: 'sent',
-      search: conversationSearch(store),
-    })
-    expect(await tools[0]?.execute({ query: 'x' })).toMatchObject({ hits: [{ threadId: 't' }, { threadId: 'sent' }] })
-    expect(await use('search_conversations', { query: 'x\tz' })).toEqual({
-      hits: [],
-      note: zhCN.chatTools.searchConversationsNone,
-    })
+    expect(await read('m', { threadId: 'sent' })).toMatchObject(sent)
+    const { searchConversationsNone: none, searchConversationsOthers: others } = zhCN.chatTools
+    expect(await use('search_conversations', { query: 'x\tz' })).toEqual({ hits: [], note: none + others })
+    await store.query(`delete from agents where id = 'bo'`)
+    expect(await use('search_conversations', { query: 'x\tz' })).toEqual({ hits: [], note: none })
     for (const elsewhere of [{ threadId: 'yours' }, { threadId: 'bos' }, { messageId: 'gone' }]) {
       expect(await read('m', elsewhere)).toEqual({ note: zhCN.chatTools.readConversationMessageNone })
     }
+  })
+
+  test('of another conversation the user’s next words are told too, whatever they are', async () => {
+    await store.put('me', 'classmate-runs', { id: 'h1', threadId: 'sent' })
+    const answer = (id: string): ChatMessage => ({ id, role: 'assistant', content: '好' })
+    await say('sent', [said('s1', '青岛的海报'), said('s2', '换成蓝色')])
+    await say('old', [said('o1', '青岛'), answer('o2'), said('o3', '青岛，初三走')])
+    await say('old', [answer('o4'), { ...said('o5', '通知'), metadata: { kind: 'system' } }, said('o6', '改厦门')])
+    await say('now', [said('n1', '青岛'), said('n2', '初四')])
+    await say('now', [said('asked', '青岛去几天')])
+
+    const search = conversationSearch(store)
+    const context = { owner: 'me', agentId: 'default', threadId: 'now', userMessageId: 'asked', search }
+    const [find, readMessage] = conversationTools(context)
+    const later = expect.stringMatching(/^2.+ 改厦门$/)
+    const found = [
+      ['n1', undefined],
+      ['o3', [later]],
+      ['o1', undefined],
+      ['s1', undefined],
+    ]
+    async function hitsNow() {
+      const { hits } = Object(await find?.execute({ query: '青岛' }))
+      return hits.map((hit: Record<string, unknown>) => [hit.messageId, hit.userSaidLater])
+    }
+    expect(await hitsNow()).toEqual(found)
+
+    // What these tools have answered isn't found again.
+    const copies = [await find?.execute({ query: '青岛' }), await readMessage?.execute({ messageId: 'n1' })]
+    await say(
+      'now',
+      copies.map((copy, index) => result(`copy${index}`, `注意\n${JSON.stringify(copy)}`)),
+    )
+    expect(copies[1]).toMatchObject({ threadId: 'now', text: '青岛' })
+    expect(await hitsNow()).toEqual(found)
+  })
+
+  test('a list that ends early says so', async () => {
+    const many = (count: number) =>
+      Array.from({ length: count }, (_, index) => said(`${count}-${index}`, `跑步${count}`))
+    await say('t', [...many(20), ...many(21)])
+    expect(await use('search_conversations', { query: '跑步20' })).not.toHaveProperty('note')
+    const { hits, note } = Object(await use('search_conversations', { query: '跑步21' }))
+    expect([hits.length, note]).toEqual([20, zhCN.chatTools.searchConversationsMore])
   })
 
   test('a message is read with its calls, a result with the name of its tool', async () => {
@@ -188,6 +231,7 @@ function searchContract(open: () => Promise<Store>) {
     expect(await read('r2')).toEqual({
       threadId: 't',
       messageId: 'r2',
+      updatedAt: localTime(clock),
       from: '工具结果',
       tool: 'screenshot',
       text: '一张截图',

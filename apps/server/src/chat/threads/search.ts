@@ -13,13 +13,18 @@ import { BEGINS_LIST } from './rows.ts'
 export interface ConversationSearch {
   /**
    * The messages that hold all terms, in whatever case, those of the latest thread first. Archived threads and running
-   * turns count; the system's notices don't, nor do hand-offs, but for the `current` thread.
+   * turns count. The system's notices don't, nor do copies of what these searches have answered, nor the message that is
+   * being `asked`. An agent also finds what was handed to it.
    */
   searchConversations(
     owner: string,
     terms: readonly string[],
-    options?: { agentId?: string; current?: string; limit?: number },
+    options?: { agentId?: string; asked?: string; limit?: number },
   ): Promise<SearchHit[]>
+  /** What the user has said next in the thread. In a hand-off that is nothing. */
+  userSaidAfter(owner: string, hit: Pick<SearchHit, 'threadId' | 'messageId'>, limit: number): Promise<Said[]>
+  /** Whether there are agents whose threads this one can't search. */
+  hasClassmates(owner: string, agentId: string): Promise<boolean>
   readConversationMessage(
     owner: string,
     threadId: string,
@@ -28,7 +33,13 @@ export interface ConversationSearch {
   ): Promise<FoundMessage | undefined>
 }
 
-type Speaker = 'user' | 'assistant' | 'tool'
+/** The `sender` is whoever handed the work of a thread on, and speaks there in the user's place. */
+type Speaker = 'user' | 'sender' | 'assistant' | 'tool'
+
+interface Said {
+  at: string
+  text: string
+}
 
 export interface SearchHit {
   threadId: string
@@ -46,6 +57,8 @@ export interface SearchHit {
 export interface FoundMessage {
   threadId: string
   messageId: string
+  /** When it was said. */
+  updatedAt: string
   role: Speaker
   text: string
   toolCalls?: ToolCall['function'][]
@@ -65,25 +78,26 @@ interface Words {
 type Candidate = Words & Omit<SearchHit, 'agentName' | 'excerpt'> & { agentName: string | null }
 
 interface Read extends Words {
+  updatedAt: string
   role: Speaker
   toolCalls: ToolCall['function'][] | null
   toolName: string | null
   nextMessageId: string | null
 }
 
-const MAX_HITS = 20
+export const MAX_HITS = 20
 const EXCERPT_BEFORE = 60
 const EXCERPT_AFTER = 120
 
 export function conversationSearch(store: Pick<Store, 'query'>): ConversationSearch {
   return {
-    async searchConversations(owner, given, { agentId, current, limit = MAX_HITS } = {}) {
+    async searchConversations(owner, given, { agentId, asked, limit = MAX_HITS } = {}) {
       const terms = given.map((term) => term.toLowerCase()).filter(Boolean)
       const [first] = terms
       if (!first) return []
       const inJson = terms.map((term) => JSON.stringify(term).slice(1, -1))
       const patterns = [terms.map(inAnyCase), inJson.map(inAnyCase)]
-      const { rows } = await store.query<Candidate>(SEARCH, [owner, agentId, ...patterns, limit, current])
+      const { rows } = await store.query<Candidate>(SEARCH, [owner, agentId, ...patterns, limit, asked])
       return rows
         .filter((row) => !row.packed || holdsAll(wordsOf(row), terms))
         .slice(0, limit)
@@ -93,16 +107,35 @@ export function conversationSearch(store: Pick<Store, 'query'>): ConversationSea
     async readConversationMessage(owner, threadId, messageId, { agentId } = {}) {
       const [row] = (await store.query<Read>(READ, [owner, agentId, threadId, messageId])).rows
       if (!row) return undefined
-      const { role, toolCalls, toolName, nextMessageId } = row
+      const { updatedAt, role, toolCalls, toolName, nextMessageId } = row
       return {
         threadId,
         messageId,
+        updatedAt,
         role,
         text: wordsOf(row),
         ...(toolCalls && { toolCalls }),
         ...(toolName && { toolName }),
         ...(nextMessageId && { nextMessageId }),
       }
+    },
+
+    async userSaidAfter(owner, { threadId, messageId }, limit) {
+      const { rows } = await store.query<Words & Pick<Said, 'at'>>(SAID_AFTER, [
+        owner,
+        null,
+        threadId,
+        messageId,
+        limit,
+      ])
+      return rows.map(({ at, ...words }) => ({ at, text: wordsOf(words) }))
+    },
+
+    async hasClassmates(owner, agentId) {
+      // The default agent has no row of its own until it is changed.
+      if (agentId !== DEFAULT_AGENT) return true
+      const others = await store.query('select from agents where owner = $1 and id <> $2 limit 1', [owner, agentId])
+      return others.rows.length > 0
     },
   }
 }
@@ -145,6 +178,19 @@ const MESSAGES = `
   cross join lateral jsonb_array_elements(runs.messages) with ordinality as entry (message, position)
   cross join lateral (select runs.seq * 1000000 + position as place) whereabouts`
 
+/** When a message was said. Old ones have no time of their own. */
+const SAID_AT = `coalesce(message->'metadata'->>'at', to_jsonb(runs.created_at)#>>'{}')`
+
+/** The thread of a hand-off: what stands there in the user's role is another agent's. */
+const WAS_HANDED_ON = `
+  (threads.id in (select data->>'threadId' from records where owner = $1 and kind = '${CLASSMATE_RUNS}')) is true`
+
+const SPEAKER = `case when message->>'role' = 'user' and ${WAS_HANDED_ON} then 'sender' else message->>'role' end`
+
+/** How a hit or a read message looks in a stored result. A tool may have put a note in front. */
+const FOUND_BEFORE = `
+  message->>'role' = 'tool' and left(text, 500) ~ '"threadId":"[^"]*","messageId":"[^"]*","(from|title|updatedAt)":'`
+
 /** Only what owner $1 or, if it is given, agent $2 and a user, an assistant or a tool have said. */
 const MAY_BE_READ = `
   threads.owner = $1 and threads.agent_id = coalesce($2, threads.agent_id)
@@ -173,28 +219,31 @@ const SEARCH = `
     "messageId", role, text, packed
   from (
     select threads.id as "threadId", threads.name as "threadName", threads.agent_id as "agentId", threads.archived,
-      threads.updated_at as last_said, message->>'id' as "messageId", message->>'role' as role, text, packed, place,
-      -- Old messages have no time of their own.
-      coalesce(message->'metadata'->>'at', to_jsonb(runs.created_at)#>>'{}') as "updatedAt",
+      threads.updated_at as last_said, message->>'id' as "messageId", ${SPEAKER} as role, text, packed, place,
+      ${SAID_AT} as "updatedAt",
       count(*) filter (where not packed) over (
         order by threads.updated_at desc, threads.id, place desc rows between unbounded preceding and 1 preceding
       ) as sure_before
     from ${MESSAGES} cross join lateral ${WORDS}
     where ${MAY_BE_READ}
-      and (threads.id = $6 or not exists (
-        select from records where owner = $1 and kind = '${CLASSMATE_RUNS}' and data->>'threadId' = threads.id))
+      and ($2 is not null or not ${WAS_HANDED_ON})
+      and message->>'id' is distinct from $6
       and (message->>'role' <> 'user' or message->'metadata'->>'kind' is distinct from 'system')
       and (text ~* all ($3::text[]) or (packed and (text ~* all ($4::text[]) or text ~ '\\\\[u/]')))
+      and not (${FOUND_BEFORE})
   ) candidates
   left join agents on agents.owner = $1 and agents.id = "agentId"
   where sure_before < $5
   order by last_said desc, "threadId", place desc`
 
-const READ = `
+const SAID_IN_THREAD = `
   with said as materialized (
-    select message, place from ${MESSAGES} where ${MAY_BE_READ} and threads.id = $3
-  )
-  select message->>'role' as role, text, packed,
+    select message, place, ${SPEAKER} as speaker, ${SAID_AT} as at
+    from ${MESSAGES} where ${MAY_BE_READ} and threads.id = $3
+  )`
+
+const READ = `${SAID_IN_THREAD}
+  select at as "updatedAt", speaker as role, text, packed,
     (select jsonb_agg(jsonb_build_object(
         'name', coalesce(call->'function'->>'name', ''), 'arguments', coalesce(call->'function'->>'arguments', '')
       ) order by place)
@@ -211,3 +260,9 @@ const READ = `
     ) as "nextMessageId"
   from said cross join lateral ${WORDS} where message->>'id' = $4
   limit 1`
+
+const SAID_AFTER = `${SAID_IN_THREAD}
+  select at, text, packed from said cross join lateral ${WORDS}
+  where place > (select place from said where message->>'id' = $4 limit 1)
+    and speaker = 'user' and message->'metadata'->>'kind' is distinct from 'system' and text ~ '\\S'
+  order by place limit $5`

@@ -130,6 +130,8 @@ export interface SettledTurn {
   runId: string
   trigger: Trigger
   outcome: TurnOutcome
+  /** Of the failure that has ended it. */
+  category?: string
   owed: boolean
 }
 
@@ -147,4 +149,6 @@ export interface ResumableTurn {
   quiet?: true
   taskIds?: string[]
   title?: string
+  /** The decided approvals that the turn was continuing. Whoever goes on with it, or doesn't, says so on them. */
+  approvalIds?: string[]
 }

@@ -121,6 +121,41 @@ test.each<[string, AgentEvent[], object]>([
   ])
 })
 
+test.each<[string, (before: Server) => Promise<unknown>, string]>([
+  ['went on after a restart', restart, 'succeeded'],
+  ['was overtaken by the user', startedIntoWords, 'failed'],
+  ['was cut off again, and then went on', ({ store }) => cutOffAgain(store).then(restart), 'succeeded'],
+  ['failed, and went on when the user tried again', failedAndTriedAgain, 'succeeded'],
+])('an approval whose turn %s says so', async (_, goOn, continuationStatus) => {
+  captureLog()
+  const before = await server()
+  await before.store.put(owner, 'actions', { id: 'a', title: '发信', status: 'succeeded', chat: { threadId: 't' } })
+  await before.cutOff(undefined, [], { forwardedProps: { approvalIds: ['a'] } })
+  await goOn(before)
+  expect(await before.store.get(owner, 'actions', 'a')).toMatchObject({ continuationStatus })
+  await restart(before)
+  expect(await before.store.get(owner, 'actions', 'a')).toMatchObject({ continuationStatus })
+})
+
+async function cutOffAgain(store: Store): Promise<Server> {
+  const after = await server(store)
+  const stalled = Promise.withResolvers<void>()
+  after.answer.mockImplementationOnce(() => new Promise(() => stalled.resolve()))
+  after.chatResume.start()
+  await stalled.promise
+  return after
+}
+
+async function failedAndTriedAgain({ store }: Server): Promise<void> {
+  const after = await server(store)
+  after.answer.mockImplementationOnce(failing([], new Error('429')).run)
+  after.chatResume.start()
+  await after.quiet()
+  expect(await store.get(owner, 'actions', 'a')).toMatchObject({ continuationStatus: 'failed' })
+  await after.request('t')
+  await after.quiet()
+}
+
 test.each([
   ['cut off', (s: Server) => s.cutOff('look', text('我看看'))],
   ['owed', (s: Server) => s.start('look', owing()).done],

@@ -60,7 +60,8 @@ export class ChatResume {
     if (!thread || thread.archived) return false
     const seen = await runner.latestTurn(owner, threadId)
     const due = async () => (await runner.latestTurn(owner, threadId))?.id === seen?.id
-    this.#launch({ owner, threadId, agentId: thread.agentId }, 'resume', due)
+    const approvalIds = seen?.outcome === 'error' ? seen.approvalIds : undefined
+    this.#launch({ owner, threadId, agentId: thread.agentId, approvalIds }, 'resume', due)
     return true
   }
 

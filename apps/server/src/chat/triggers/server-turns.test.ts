@@ -125,15 +125,13 @@ describe('a result wake-up', () => {
       'unknown',
       0,
     ],
-  ])('that %s fails, and the thread shows one error', async (_, prepare, category, starts) => {
+  ])('that %s fails, and the thread shows no error', async (_, prepare, category, starts) => {
     captureLog()
     const s = await chat()
     prepare(s)
     const onStarted = vi.fn()
     expect(await resultWakeUp(s.services)(request, onStarted)).toEqual({ kind: 'failed', category })
     expect(onStarted).toHaveBeenCalledTimes(starts)
-    expect((await s.threads.messages(owner, 't')).filter(({ kind }) => kind === 'error')).toMatchObject([
-      { content: zhCN.threads.runFailed, metadata: { category } },
-    ])
+    expect((await s.threads.messages(owner, 't')).filter(({ kind }) => kind === 'error')).toEqual([])
   })
 })

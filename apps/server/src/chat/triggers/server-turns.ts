@@ -4,7 +4,6 @@
  */
 import { randomUUID } from 'node:crypto'
 import { modelErrorCategory } from '@assistant/domain/model-errors'
-import type { EventBus } from '#core/events/bus.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { firstParagraph, head, messageOf } from '#core/util/text.ts'
@@ -16,17 +15,17 @@ import type { CreateConversationAgent } from '../engine/conversation/index.ts'
 import { type ChatMessage, messageKind } from '../messages/types.ts'
 import { ThreadBusyError, ThreadNotFoundError } from '../threads/errors.ts'
 import type { Threads } from '../threads/store.ts'
-import type { SentMessage, ThreadMessage, TurnOutcome } from '../threads/types.ts'
-import type { PgliteAgentRunner } from '../turns/runner.ts'
+import type { SentMessage, SettledTurn, ThreadMessage } from '../threads/types.ts'
+import { type ApprovalServices, giveUpContinuation } from '../turns/continued-approvals.ts'
+import type { PgliteAgentRunner, RunRequest } from '../turns/runner.ts'
 import { type ApprovalResume, sayUnavailable } from './approvals.ts'
 import type { ContinueTurn } from './resume.ts'
 
-export interface ServerTurnServices {
+export interface ServerTurnServices extends ApprovalServices {
   agents: Pick<Agents, 'get'>
   createConversationAgent: CreateConversationAgent
   threads: Pick<Threads, 'getThread' | 'isSent' | 'messages'>
   runner: Pick<PgliteAgentRunner, 'run' | 'activity' | 'released' | 'appendAssistantMessage'>
-  bus: Pick<EventBus, 'publish'>
   /** Shows a notification on the desktop. */
   notifier: { notify(owner: string, notification: ReplyNotification): unknown }
   /** The queue of background results. It hears how a result turn has ended that was resumed, and notifies the user. */
@@ -63,7 +62,7 @@ export interface WakeRequest extends AgentThread {
 
 /**
  * How a result turn ended. All but "told" have told the user nothing.
- * - "failed": the thread shows an error. `category` says of what kind the model's failure was.
+ * - "failed": `category` says of what kind the model's failure was. The thread shows no error, as nobody has asked.
  * - "silent": the agent saw nothing to tell
  * - "stopped": by the user, or because one of the tasks was called off
  * - "lost": it had begun, but came to no run
@@ -118,7 +117,7 @@ export function approvalResume(services: ServerTurnServices): ApprovalResume {
 export function turnContinuation(services: ServerTurnServices): ContinueTurn {
   const { agents, runner, proactive } = services
   return async (turn, trigger, due) => {
-    const { owner, threadId, agentId, taskIds = [], title = '', quiet, sent = [] } = turn
+    const { owner, threadId, agentId, taskIds = [], title = '', quiet, sent = [], approvalIds } = turn
     const profile = await agents.get(owner, agentId)
     if (!profile) return
     const agent = await services.createConversationAgent(owner, profile)
@@ -128,6 +127,7 @@ export function turnContinuation(services: ServerTurnServices): ContinueTurn {
       await runner.released(threadId)
       if (!(await due())) {
         // The user has spoken first, say. The results are still to be told.
+        await giveUpContinuation(services, owner, turn)
         const messages = announceReplies(services, turn, earlier)
         if (taskIds.length > 0) await resumed(messages.length > 0 ? { kind: 'told', messages } : { kind: 'busy' })
         return
@@ -136,6 +136,7 @@ export function turnContinuation(services: ServerTurnServices): ContinueTurn {
 
     const ended = runServerTurn(services, turn, {
       agent,
+      approvalIds,
       forwardedProps: { trigger, ...(taskIds.length > 0 && { taskIds, title }) },
       context: [{ description: zhCN.chat.resumeTitle, value: quiet ? zhCN.chat.resumeQuiet : zhCN.chat.resumeTurn }],
     })
@@ -182,9 +183,7 @@ export function resultWakeUp(services: ServerTurnServices): ResultWakeUp {
       if (!started && (error instanceof ThreadBusyError || runner.activity(threadId).running)) return { kind: 'busy' }
       backgroundFailure(FAILED_WAKE, error)
       if (started) return { kind: 'lost' }
-      const category = modelErrorCategory(messageOf(error))
-      await runner.appendAssistantMessage(owner, threadId, zhCN.threads.runFailed, { kind: 'error', category })
-      return { kind: 'failed', category }
+      return { kind: 'failed', category: modelErrorCategory(messageOf(error)) }
     }
     return resultOutcome(services, request, taskIds, turn)
   }
@@ -195,24 +194,26 @@ function resultOutcome(
   services: ServerTurnServices,
   thread: AgentThread,
   taskIds: readonly string[],
-  { outcome, added }: EndedTurn,
+  { outcome, category, added }: EndedTurn,
   earlier: readonly TaskReply[] = [],
 ): WakeOutcome {
   const replies = [...earlier, ...taskReplies(added, taskIds)]
   if (replies.length > 0) return { kind: 'told', messages: announceReplies(services, thread, replies) }
-  if (outcome === 'error') return { kind: 'failed', category: added.at(-1)?.metadata?.category }
+  if (outcome === 'error') return { kind: 'failed', category }
   return { kind: outcome === 'stopped' ? 'stopped' : 'silent' }
 }
 
-interface ServerTurn extends Partial<Pick<RunInput, 'messages' | 'context'>>, Pick<RunInput, 'forwardedProps'> {
+interface ServerTurn
+  extends Partial<Pick<RunInput, 'messages' | 'context'>>,
+    Pick<RunInput, 'forwardedProps'>,
+    Pick<RunRequest, 'approvalIds'> {
   agent: Agent
   /** Awaited once the turn would survive a crash. When it fails the agent doesn't run, and the failure is raised. */
   onStarted?(): void | Promise<void>
 }
 
-interface EndedTurn {
-  outcome: TurnOutcome
-  /** The messages that the turn added. With the outcome "error", the last one is that. */
+interface EndedTurn extends Pick<SettledTurn, 'outcome' | 'category'> {
+  /** The messages that the turn added. */
   added: ThreadMessage[]
 }
 
@@ -223,7 +224,7 @@ interface EndedTurn {
 export async function runServerTurn(
   { threads, runner }: Pick<ServerTurnServices, 'threads' | 'runner'>,
   { owner, threadId, agentId }: AgentThread,
-  { agent, messages = [], context = [], forwardedProps, onStarted }: ServerTurn,
+  { agent, messages = [], context = [], forwardedProps, approvalIds, onStarted }: ServerTurn,
 ): Promise<EndedTurn> {
   // The runner would create it: that is how a page begins a new thread. No `await` may stand between here and `run`.
   if (!threads.getThread(owner, threadId)) throw new ThreadNotFoundError()
@@ -237,6 +238,7 @@ export async function runServerTurn(
     owner,
     agentId,
     agent,
+    approvalIds,
     input: { threadId, messages, tools: [], context, state: {}, forwardedProps },
     onStarted: async () => {
       begun = begin()
@@ -249,7 +251,7 @@ export async function runServerTurn(
   const earlier = await begun
   if (!settled) throw new Error(`${name} failed`)
   const added = (await threads.messages(owner, threadId)).filter(({ id }) => !earlier.has(id))
-  return { outcome: settled.outcome, added }
+  return { outcome: settled.outcome, category: settled.category, added }
 }
 
 /** Tells the pages of a message that none of them asked for. */

@@ -20,12 +20,26 @@ export function actionsNamed(
   return store.listByIds(owner, ACTIONS, [...named])
 }
 
+export interface ApprovalServices {
+  store: Pick<Store, 'listByIds' | 'compareAndSwap'>
+  bus: Pick<EventBus, 'publish'>
+}
+
+type Continuing = Pick<NewTurn, 'approvalIds' | 'threadId' | 'agentId'>
+type ContinuationStatus = NonNullable<ActionRecord['continuationStatus']>
+
+/** For a turn that was cut off and won't be resumed. What another turn has gone on with stays as it is. */
+export function giveUpContinuation(services: ApprovalServices, owner: string, turn: Continuing): Promise<void> {
+  return setContinuationStatus(services, owner, turn, 'failed', { continuationStatus: 'running' })
+}
+
 /** Says on each approval of the turn's own thread and agent how its continuation stands. Logs a failure. */
 export async function setContinuationStatus(
-  { store, bus }: { store: Pick<Store, 'listByIds' | 'compareAndSwap'>; bus: Pick<EventBus, 'publish'> },
+  { store, bus }: ApprovalServices,
   owner: string,
-  { approvalIds = [], threadId, agentId }: NewTurn,
-  continuationStatus: NonNullable<ActionRecord['continuationStatus']>,
+  { approvalIds = [], threadId, agentId }: Continuing,
+  continuationStatus: ContinuationStatus,
+  onlyWhere: { continuationStatus?: ContinuationStatus } = {},
 ): Promise<void> {
   const [first] = approvalIds
   if (first === undefined) return
@@ -33,7 +47,8 @@ export async function setContinuationStatus(
     let changed = false
     for (const { id, chat, ...action } of await store.listByIds<ActionRecord>(owner, ACTIONS, approvalIds)) {
       if (chat?.threadId !== threadId || action.taskId || (action.agentId ?? DEFAULT_AGENT) !== agentId) continue
-      if (await store.compareAndSwap<ActionRecord>(owner, ACTIONS, id, { chat }, { continuationStatus })) changed = true
+      const expected = { chat, ...onlyWhere }
+      if (await store.compareAndSwap<ActionRecord>(owner, ACTIONS, id, expected, { continuationStatus })) changed = true
     }
     if (changed) bus.publish(owner, 'action.updated', { id: first, threadId, agentId })
   } catch (error) {

@@ -89,9 +89,9 @@ test.each<[string, (server: Server) => Promise<unknown>]>([
 })
 
 test.each([
-  { stopped: false, status: 'failed', outcome: 'error', unfinished: [resumable] },
+  { stopped: false, status: 'running', outcome: 'error', unfinished: [{ ...resumable, approvalIds: ['a'] }] },
   { stopped: true, status: 'cancelled', outcome: 'stopped', unfinished: [] },
-])('the approval of a turn that was cut off ends $status', async ({ stopped, status, outcome, unfinished }) => {
+])('the approval of a turn that was cut off reads $status', async ({ stopped, status, outcome, unfinished }) => {
   const killed = await threadRunner()
   const { store } = killed
   await store.put(owner, 'actions', { id: 'a', title: '发信', status: 'succeeded', chat: { threadId: 't' } })

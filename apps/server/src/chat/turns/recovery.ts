@@ -12,7 +12,7 @@ import type { Draft } from '../threads/drafts.ts'
 import type { Threads } from '../threads/store.ts'
 import type { ResumableTurn, TurnRecord } from '../threads/types.ts'
 import { closeRun, type Ending, errorMessage, type Failure } from './closing.ts'
-import { setContinuationStatus } from './continued-approvals.ts'
+import { giveUpContinuation, setContinuationStatus } from './continued-approvals.ts'
 import { delivered } from './result-turn.ts'
 import type { TurnServices } from './turn.ts'
 import { newTurn } from './turn-records.ts'
@@ -72,7 +72,8 @@ async function endRecord(services: Services, owner: string, turn: TurnRecord): P
 async function closeRecord(services: Services, owner: string, turn: TurnRecord): Promise<void> {
   const { records } = services
   const endedAt = new Date().toISOString()
-  await setContinuationStatus(services, owner, turn, haltedByUser(turn) ? 'cancelled' : 'failed')
+  const givenUp = isLastTry(turn) ? 'failed' : 'running'
+  await setContinuationStatus(services, owner, turn, haltedByUser(turn) ? 'cancelled' : givenUp)
   // An owed turn would go on with what the user has stopped, or with what was just given up.
   if ((haltedByUser(turn) || isLastTry(turn)) && (await isLatest(services, owner, turn))) {
     await records.setOwed(owner, turn.threadId, false)
@@ -97,8 +98,8 @@ async function storeDraft(services: Services, draft: Draft): Promise<void> {
   const closed = closeRun({ ...draft, messages: thinned(draft, head.messages) }, ending)
   const { messages, sent, meta } = delivered(turn, closed.messages, head.messages)
   if (sent.length > 0) await records.change(owner, turn.id, { sent })
-  // Where nothing will follow, the conversation has to say that the turn failed.
-  const report = typeof ending === 'object' && !overtaken && !isToBeResumed(turn)
+  // Where nothing will follow, the conversation has to say that the turn failed. Results are then told without a turn.
+  const report = typeof ending === 'object' && !overtaken && !isToBeResumed(turn) && !turn.taskIds
   await threads.runs.persist(
     {
       ...draft,
@@ -127,7 +128,8 @@ function endingOf(turn: TurnRecord): Ending {
   return endedNormally(turn) ? 'finished' : FAILED
 }
 
-async function resumableTurns({ threads, records }: Services): Promise<Map<string, ResumableTurn>> {
+async function resumableTurns(services: Services): Promise<Map<string, ResumableTurn>> {
+  const { threads, records } = services
   const resumable = new Map<string, ResumableTurn>()
   const waiting = Map.groupBy(await records.awaitingResume(), ({ value }) => value.threadId)
   for (const [threadId, turns] of waiting) {
@@ -143,7 +145,10 @@ async function resumableTurns({ threads, records }: Services): Promise<Map<strin
       if (before) await records.change(owner, turn.id, { sent })
       resumable.set(threadId, resumableTurn(owner, { ...turn, sent }))
     }
+    const goesOnWith = (resumes && turn.approvalIds) || []
     for (const { value } of resumes ? turns.slice(0, -1) : turns) {
+      const approvalIds = value.approvalIds?.filter((id) => !goesOnWith.includes(id))
+      await giveUpContinuation(services, owner, { ...value, approvalIds })
       await records.change(owner, value.id, { status: 'closed' })
     }
   }
@@ -151,7 +156,7 @@ async function resumableTurns({ threads, records }: Services): Promise<Map<strin
 }
 
 function resumableTurn(owner: string, turn: TurnRecord): ResumableTurn {
-  const { threadId, agentId, trigger, taskIds, title = '', sent = [] } = turn
+  const { threadId, agentId, trigger, taskIds, title = '', sent = [], approvalIds } = turn
   return {
     owner,
     threadId,
@@ -159,6 +164,7 @@ function resumableTurn(owner: string, turn: TurnRecord): ResumableTurn {
     ...(sent.length > 0 && { sent }),
     ...((trigger === 'result' || taskIds) && { quiet: true }),
     ...(taskIds && { taskIds, title }),
+    ...(approvalIds && { approvalIds }),
   }
 }
 

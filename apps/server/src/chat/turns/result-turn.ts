@@ -6,6 +6,7 @@ import { sentMessages } from '../engine/conversation/tools/send-message.ts'
 import { textOf } from '../messages/content.ts'
 import type { ChatMessage } from '../messages/types.ts'
 import type { SentMessage } from '../threads/types.ts'
+import { errorMessage, type Failure } from './closing.ts'
 import type { NewTurn } from './turn-records.ts'
 
 export const isCalledOff = (status: unknown) => status === 'paused' || status === 'cancelled'
@@ -45,4 +46,12 @@ export function delivered(
     sent: result.sent.map(({ id, content }) => ({ messageId: id, text: textOf(content, '') })),
     meta: result.said ? { source: 'result', taskIds } : undefined,
   }
+}
+
+/** How the thread keeps a failure. Of a result turn only later turns are to know: the user has asked for nothing. */
+export function withFailure({ taskIds }: NewTurn, messages: ChatMessage[], failure: Failure): ChatMessage[] {
+  const last = messages.at(-1)
+  if (!taskIds || !last) return [...messages, errorMessage(failure)]
+  const { category, message: detail } = failure
+  return messages.with(-1, { ...last, metadata: { ...last.metadata, failure: { category, detail } } })
 }

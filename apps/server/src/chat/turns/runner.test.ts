@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { EventType } from '@ag-ui/core'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
@@ -47,6 +48,22 @@ describe('a turn', () => {
     expect(page.types.slice(-2)).toEqual(['MESSAGES_SNAPSHOT', 'RUN_FINISHED'])
     expect(await run.done).toMatchObject({ runId: run.runId, trigger: 'user', outcome: 'normal', owed: false })
     expect(heard).toEqual(['run.started', 'run.finished', 'normal'])
+  })
+
+  test('keeps the time at which it was asked, which its agent knows already', async () => {
+    const { threads, start } = await threadRunner()
+    let given: unknown
+    const agent: Agent = {
+      async run({ messages }, { emit }) {
+        given = messages[0]?.metadata?.at
+        await sleep(20)
+        for (const event of text('答')) emit(event)
+      },
+    }
+    await start('问', agent).done
+    const [asked, answered] = (await threads.messages(owner, 't')).map(({ metadata }) => String(metadata?.at))
+    expect(asked).toBe(given)
+    expect(Date.parse(answered ?? '') - Date.parse(asked ?? '')).toBeGreaterThanOrEqual(15)
   })
 
   test('is refused on a busy thread and on that of another owner or agent, without a trace', async () => {
@@ -247,7 +264,9 @@ describe('a result turn', () => {
     const { start } = await threadRunner()
     const looking = () => scripted(toolCall('c', { result: '晴' }))
     await start('问', saying('好')).done
-    expect(await start(undefined, looking(), { forwardedProps }).done).toMatchObject({ owed: false })
+    for (const _turn of [1, 2]) {
+      expect(await start(undefined, looking(), { forwardedProps }).done).toMatchObject({ owed: false })
+    }
     await start('查', looking()).done
     expect(await start(undefined, looking(), { forwardedProps }).done).toMatchObject({ owed: true })
   })

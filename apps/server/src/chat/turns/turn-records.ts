@@ -30,7 +30,7 @@ interface TurnEnding {
 
 type RecordStore = Pick<Store, 'query' | 'transaction' | 'within' | 'get' | 'put' | 'compareAndSwap' | 'scanByStatus'>
 
-/** Why each turn ran and how it ended. `follow` and `end` log a failure instead of raising it: the turn goes on. */
+/** Why each turn ran and how it ended. `follow`, `owes` and `end` log a failure instead of raising it: the turn goes on. */
 export class TurnRecords {
   readonly #store: RecordStore
   /** By thread. Finding the latest turn in the store means looking at all of them, so it is done once. */
@@ -109,6 +109,16 @@ export class TurnRecords {
   /** Never brings back the record of a deleted thread. */
   async change(owner: string, id: string, patch: Partial<TurnRecord>): Promise<void> {
     await this.#store.compareAndSwap<TurnRecord>(owner, TURNS, id, {}, patch)
+  }
+
+  /** Whether the thread's last turn has left a result untold. */
+  async owes(owner: string, threadId: string): Promise<boolean> {
+    try {
+      return (await this.#store.get<OwedFlag>(owner, RESULT_OWED, threadId))?.owed === true
+    } catch (error) {
+      backgroundFailure('turn record', error)
+      return false
+    }
   }
 
   async setOwed(owner: string, threadId: string, owed: boolean): Promise<void> {

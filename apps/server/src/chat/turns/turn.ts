@@ -13,10 +13,10 @@ import { withTimes } from '../threads/message-lists.ts'
 import type { PersistOptions } from '../threads/runs.ts'
 import type { Threads } from '../threads/store.ts'
 import type { Run, SettledTurn, ThreadHead, TurnRecord } from '../threads/types.ts'
-import { closeRun, type Ending, errorMessage, type Failure, failureOf } from './closing.ts'
+import { closeRun, type Ending, type Failure, failureOf } from './closing.ts'
 import { actionsNamed, setContinuationStatus } from './continued-approvals.ts'
 import { owesResult } from './owed.ts'
-import { delivered, hasCalledOffTask } from './result-turn.ts'
+import { delivered, hasCalledOffTask, withFailure } from './result-turn.ts'
 import { type PreparedTurn, runTurn, turnHistory } from './run-turn.ts'
 import { Transcript } from './transcript.ts'
 import { type NewTurn, newTurn, type TurnRecords } from './turn-records.ts'
@@ -27,6 +27,8 @@ export interface RunRequest {
   agentId: string
   agent: Agent
   input: Omit<RunInput, 'runId'>
+  /** Of the decided approvals that an earlier turn was cut off with, or has failed at. This one goes on with them. */
+  approvalIds?: string[]
   /**
    * Awaited before the agent runs, once the turn is on record and would be resumed after a crash. Its failure fails
    * the turn. It is also called for a turn that was stopped before it began.
@@ -81,7 +83,8 @@ export class Turn {
     this.#request = request
     this.#audience = audience
     this.#prepared = runTurn(request)
-    this.record = newTurn(request.agentId, this.#prepared.input)
+    const { agentId, approvalIds } = request
+    this.record = { ...newTurn(agentId, this.#prepared.input), ...(approvalIds && { approvalIds }) }
   }
 
   get stopRequested(): boolean {
@@ -156,7 +159,8 @@ export class Turn {
     const earlier = haltedByUser(previous) ? [...base.messages, stoppedNotice(trigger === 'user')] : base.messages
     const history = turnHistory(earlier, input.messages)
     const actions = await actionsNamed(store, owner, history, this.record.approvalIds)
-    const transcript = new Transcript(this.#prepared.opening(history, actions))
+    const now = new Date().toISOString()
+    const transcript = new Transcript(withTimes(this.#prepared.opening(history, actions), () => now))
 
     const before = new Set(earlier)
     const added = history.filter((message) => !before.has(message))
@@ -261,11 +265,14 @@ export class Turn {
     await setContinuationStatus(this.#services, owner, this.record, CONTINUATION[outcome])
 
     const said = delivered(this.record, await this.#withReceipts(closed.messages), base.messages)
-    const messages = withTimes(failure ? [...said.messages, errorMessage(failure)] : said.messages, () => run.createdAt)
+    const messages = withTimes(
+      failure ? withFailure(this.record, said.messages, failure) : said.messages,
+      () => run.createdAt,
+    )
     this.#audience.send({ type: EventType.MESSAGES_SNAPSHOT, messages: await this.#audience.show(messages) })
 
     // What a result turn finds is the agent's to tell or not. The thread goes on owing what it owed before.
-    const owing = owesResult(messages) && (!this.record.taskIds || owesResult(base.messages))
+    const owing = owesResult(messages) && (!this.record.taskIds || (await records.owes(owner, threadId)))
     const owed = !this.stopRequested && !waitsForPage && owing
     await records.end(owner, this.record, { outcome, owed, runFollows: true })
     await this.#store(
@@ -273,7 +280,8 @@ export class Turn {
       { meta: said.meta, overtaken: records.isOvertaken(this.record) },
     )
     // A stop that came while the run was being stored still means that nothing is to follow by itself.
-    return { last, settled: { owner, threadId, agentId, runId, trigger, outcome, owed: owed && !this.stopRequested } }
+    const ended = { outcome, category: failure?.category, owed: owed && !this.stopRequested } as const
+    return { last, settled: { owner, threadId, agentId, runId, trigger, ...ended } }
   }
 
   /** An approval may have been decided during the turn. If that can't be read now, the next turn catches up. */

@@ -74,6 +74,7 @@ export const chatTools = {
   searchConversationsNone: '没有找到包含这些词的对话。可以换个说法、少用几个词再试。',
   searchConversationsOthers: '其他同学的对话这里搜不到，可以去问他们。',
   searchConversationsMore: '还有没列出的，不能据此数次数。',
+  readConversationMessagePast: '这是当时的结果，现在可能已经变了：要改的文件，先重新读一遍。',
   readConversationMessageNone: '没有这条消息。对话 id 和消息 id 要用 search_conversations 返回的。',
   todoWriteOneAtATime: '同一时间只能有一项 in_progress，请只保留正在做的那一项。',
 }

@@ -104,7 +104,7 @@ export const computerHost = {
     copyTooLarge: (path: string) =>
       `「${path}」超过 1 万项或 2 GB，复制会很久。请改用 run_command_background 在后台复制（例如 cp -R 或 ditto）。`,
     notFound:
-      '文件里没有找到要替换的文字，请先读文件，按原文（包括空格和换行）复制。[redacted] 是没给你看的密钥，要选一段不含它的文字。',
+      '文件里没有找到要替换的文字，请先读文件，按原文（包括空格和换行）复制。[redacted] 是没给你看的密钥：有它的行要整行照抄，或者换一段不含它的文字。',
     notUtf8: (path: string, encoding: string) =>
       `「${path}」的编码是 ${encoding}，不是 UTF-8，没有改。要保留原来的编码，请用命令行（比如 python）按 ${encoding} 读写。`,
     ambiguous: (count: number) =>

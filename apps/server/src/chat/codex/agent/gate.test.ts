@@ -79,7 +79,7 @@ test('commands are judged by the policy and by the paths that they name', async 
 
 test('a removal runs only as a move to the Trash', async () => {
   const { chat, home } = await codexBench()
-  const trashed = `${MAC_PROGRAMS.trash} '${home}/a'`
+  const trashed = `${MAC_PROGRAMS.trash} '${home}/a' && printf '%s\\n' '${zhCN.computerHost.trashed}'`
   await chat(async (turn) => {
     expect(await use(turn, 'exec', { cmd: 'rm a', tty: true }, { tool_use_id: 'c1' })).toEqual({
       ...ALLOWED,

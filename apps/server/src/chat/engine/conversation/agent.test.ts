@@ -48,6 +48,12 @@ describe('the model of a turn', () => {
     expect([chat.sent(0).model, chat.sent(1).model]).toEqual([forWords, forPictures])
   })
 
+  it('stays the same for telling a result, whatever pictures were sent before', async () => {
+    const chat = await withProfiles({ vision: 'broken' })
+    await chat.turn({ ...afterPicture, forwardedProps: { trigger: 'result', taskIds: ['t'] } })
+    expect(chat.sent(0).model).toBe('main')
+  })
+
   it.each([{ chat: 'broken' }, { vision: 'broken' }])('fails the run, and only the run, for %j', async (overrides) => {
     const chat = await withProfiles(overrides)
     const { failure } = await chat.turn(afterPicture)
@@ -145,11 +151,12 @@ describe('memories', () => {
       profile: { id: 'a7', name: '小林', modelRoleOverrides: { summary: 'cheap' } },
     })
 
-    expect((await chat.turn({ messages: [user('My key is hunter2')] })).failure).toBeUndefined()
+    const said = { ...user('My key is hunter2'), metadata: { at: '2026-12-21T15:59:00Z' } }
+    expect((await chat.turn({ messages: [said] })).failure).toBeUndefined()
     await settled()
     expect(afterTurn).toHaveBeenCalledExactlyOnceWith(OWNER, {
       ...{ agentId: 'a7', agentName: '小林', summaryProfile: 'cheap', threadId: THREAD, runId: 'r1' },
-      ...{ userMessageId: 'u1', user: 'My key is *', assistant: 'Trying *. Done.' },
+      ...{ userMessageId: 'u1', user: 'My key is *', assistant: 'Trying *. Done.', saidAt: new Date(said.metadata.at) },
     })
     extraction.reject(new Error('no model'))
     await settled()

@@ -7,6 +7,7 @@ import { modelTurn } from './model-turn.ts'
 import { type AgentModels, agentModels, modelsFor } from './models.ts'
 import { sampleTurn } from './sample.ts'
 import type { ConversationServices } from './services.ts'
+import { wakeResults } from './tools/send-message.ts'
 import { turnOf } from './turn.ts'
 
 /** Doesn't fail for a model that can't be resolved: the agent's run does. */
@@ -58,7 +59,9 @@ class ConversationAgent implements Agent {
 
   async #answer(given: RunInput, { signal, emit }: RunContext): Promise<void> {
     const services = this.#services
-    const models = this.#models && (await modelsFor(given.messages, this.#models))
+    // Telling a result needs no look at earlier pictures, and mustn't hang on one more model.
+    const tellsResults = wakeResults(given.forwardedProps) !== undefined
+    const models = this.#models && !tellsResults ? await modelsFor(given.messages, this.#models) : this.#models
     signal.throwIfAborted()
 
     const choice = isChoice(given)

@@ -15,6 +15,10 @@ import type { Turn } from './turn.ts'
 
 type Fitting = Pick<LoopOptions, 'foldTurn' | 'foldRefused'>
 
+interface Whose
+  extends Pick<Turn, 'owner' | 'threadId' | 'runId' | 'agentId' | 'profile' | 'userMessageId'>,
+    Pick<FoldRequest, 'taskId'> {}
+
 interface Refusals {
   /** What the provider takes that has refused more. */
   window?: number
@@ -27,7 +31,7 @@ const knownRefusals = new Map<string, Refusals>()
 /** The messages that the turn begins with, and how the loop folds them further. A fold that fails leaves them whole. */
 export async function fitHistory(
   history: Pick<FoldingHistory, 'prepare' | 'foldInTurn'>,
-  { owner, threadId, runId, agentId, profile, userMessageId }: Turn,
+  { owner, threadId, taskId, runId, agentId, profile, userMessageId }: Whose,
   messages: ChatMessage[],
   { chat, fixedTokens }: { chat: AgentModels['chat']; fixedTokens: number },
 ): Promise<{ messages: ChatMessage[] } & Fitting> {
@@ -36,7 +40,7 @@ export async function fitHistory(
   const summaryProfile = profile.modelRoleOverrides.summary
   const known = refusalsOf(chat)
   const { window } = known
-  const who = { owner, threadId, runId, agentId, userMessageId, summaryProfile }
+  const who = { owner, threadId, taskId, runId, agentId, userMessageId, summaryProfile }
   let request: FoldRequest = { ...who, chat, fixedTokens, window }
   const prepared = await orElse({ messages, summary: null }, 'conversation history', () =>
     history.prepare({ ...request, messages, brief: isQuiet(messages) }),

@@ -63,8 +63,8 @@ describe('tools and system prompt', () => {
     const chat = await chatWith(['ok'], { config: { webSearchEnabled: false } })
     await chat.turn()
     expect(chat.sent().tools).toEqual([
-      ...['cancel_pending_action', 'present_choices', 'inspect_pdf', 'fill_pdf', 'save_artifact', 'delegate_task'],
-      ...['agent_status', 'update_profile', 'create_goal', 'watch_page', 'send_to_agent', ...STATE_TOOLS],
+      ...['cancel_pending_action', 'inspect_pdf', 'fill_pdf', 'save_artifact', 'agent_status', 'update_profile'],
+      ...['create_goal', 'watch_page', 'delegate_task', 'send_to_agent', 'present_choices', ...STATE_TOOLS],
     ])
     expect(chat.sent().system).toBe(
       opening + texts.base + texts.choicesLocal + texts.choicesFixed + texts.noBrowse + texts.channels + texts.dispatch,
@@ -77,12 +77,11 @@ describe('tools and system prompt', () => {
     await chat.turn({ tools: ['open_workspace', 'other_page_tool'].map((name) => ({ name, description: name })) })
 
     expect(chat.sent().tools).toEqual([
-      ...['open_workspace', 'cancel_pending_action', 'list_dir', 'present_choices', 'read_calendar', 'search_mail'],
-      ...['read_mail_thread', 'prepare_email', 'prepare_event', 'import_pdf', 'inspect_pdf', 'fill_pdf'],
-      ...['save_artifact', 'search_web', 'browse_web', 'delegate_task', 'agent_status', 'update_profile'],
-      ...['create_goal', 'watch_page', 'list_memories', 'list_routines', 'read_skill', 'search_conversations'],
-      ...['todo_write', 'send_to_agent', 'mcp_a_b', 'find_extension', 'list_tools'],
-      ...['cu_browser_open', ...STATE_TOOLS],
+      ...['cancel_pending_action', 'list_dir', 'read_calendar', 'search_mail', 'read_mail_thread', 'prepare_email'],
+      ...['prepare_event', 'import_pdf', 'inspect_pdf', 'fill_pdf', 'save_artifact', 'search_web', 'browse_web'],
+      ...['agent_status', 'update_profile', 'create_goal', 'watch_page', 'list_memories', 'list_routines'],
+      ...['read_skill', 'search_conversations', 'todo_write', 'mcp_a_b', 'find_extension', 'list_tools'],
+      ...['cu_browser_open', 'delegate_task', 'send_to_agent', 'present_choices', ...STATE_TOOLS, 'open_workspace'],
     ])
     const pieces = [
       ...[opening, texts.base, texts.mail, texts.writeMail, texts.calendar],

@@ -6,7 +6,7 @@ import { type OwedFlag, RESULT_OWED } from '../../threads/types.ts'
 import type { RunContext, RunInput } from '../agent.ts'
 import { confirmAction } from '../confirm.ts'
 import { relevantHistory } from '../model-history.ts'
-import { modelLoopAgent, stateSection, stateTools } from '../model-loop/index.ts'
+import { BACKGROUND_WAITS_MS, modelLoopAgent, stateSection, stateTools } from '../model-loop/index.ts'
 import { fitHistory, fixedTokens } from './fit-history.ts'
 import type { AgentModels } from './models.ts'
 import { orElse } from './or-else.ts'
@@ -89,6 +89,8 @@ export async function modelTurn(
     tools: offer.tools,
     ...folding,
     maxSteps: CHAT_MAX_STEPS,
+    // Nobody reads along there, and a lost connection would end the classmate's work.
+    retryWaitsMs: services.classmates().isSent(threadId) ? BACKGROUND_WAITS_MS : [],
     stepLimitNote: zhCN.chat.stepLimit,
     shouldContinue: () => !waitingForUser,
     chatTurn: {

@@ -3,6 +3,7 @@ import type { AgentProfile } from '../../agents/profile.ts'
 import type { ChatMessage } from '../../messages/types.ts'
 import { describe, type ResolvedModel } from '../../models/profile.ts'
 import type { ModelResolver } from '../../models/registry.ts'
+import { isPictureFromUser } from './turn.ts'
 
 export interface AgentModels {
   /** What kept the model from being resolved stands in its place, and fails the run. */
@@ -38,8 +39,4 @@ export async function agentModels(
 /** Once the user has sent a picture, the vision model takes the thread over. Fails when it can't be resolved. */
 export async function modelsFor(messages: readonly ChatMessage[], models: AgentModels): Promise<AgentModels> {
   return models.vision && messages.some(isPictureFromUser) ? { ...models, chat: await models.vision() } : models
-}
-
-function isPictureFromUser({ role, content }: ChatMessage): boolean {
-  return role === 'user' && Array.isArray(content) && content.some(({ type }) => type === 'image')
 }

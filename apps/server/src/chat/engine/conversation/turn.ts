@@ -15,6 +15,8 @@ export interface Turn {
   userMessageId: string
   /** That message's words, or empty when it isn't plain text. */
   userText: string
+  /** The user has just sent a picture, with this message or the one before. */
+  showsPictures: boolean
   /** Hangs on the user's message, not on the run: a turn that goes on after a restart, a stop or an approval has the same. */
   key: string
   /** Aborted at every end: with the reason "complete" when the turn has finished, else "cancelled". */
@@ -48,6 +50,7 @@ export function turnOf(owner: string, profile: AgentProfile, input: RunInput, si
     runId,
     userMessageId,
     userText: userTextOf(input),
+    showsPictures: input.messages.filter(isFromUser).slice(-2).some(isPictureFromUser),
     key,
     signal,
     forgotten: new Set(),
@@ -61,6 +64,10 @@ export function lastUserMessage({ messages }: RunInput): ChatMessage | undefined
 export function userTextOf(input: RunInput): string {
   const content = lastUserMessage(input)?.content
   return typeof content === 'string' ? content : ''
+}
+
+export function isPictureFromUser({ role, content }: ChatMessage): boolean {
+  return role === 'user' && Array.isArray(content) && content.some(({ type }) => type === 'image')
 }
 
 /**

@@ -205,7 +205,7 @@ describe('Anthropic', () => {
     const { failure, heard, request } = await exchange(profile, [first, done])
     expect({ failure, heard }).toEqual({ heard: WHOLE_TURN })
     expect(request).toMatchObject({ path: '/v1/messages', headers: { 'x-api-key': PROVIDER_KEY } })
-    expect(request?.body.system).toEqual([{ type: 'text', text: 'Be kind.' }])
+    expect(request?.body.system).toMatchObject([{ type: 'text', text: 'Be kind.' }])
     expect(request?.body.messages.map(({ content }) => content)).toMatchObject([
       [{ text: 'Before' }],
       [{ text: 'Reply' }, { type: 'tool_use', id: 'fn_look_0' }],
@@ -235,11 +235,16 @@ describe('Anthropic', () => {
   })
 
   test('the whole past is read from the cache, in this turn and the next', async () => {
-    const { request } = await exchange(profile, [first, done])
-    const cache_control = { type: 'ephemeral' }
-    expect(request?.body.cache_control).toEqual(cache_control)
-    const marked = JSON.stringify(request?.body.messages).match(/{[^{}]*"cache_control"/g)
-    expect(marked).toEqual([expect.stringContaining('"old"')])
+    const later: ChatMessage[] = [
+      { id: '7', role: 'assistant', content: 'Later' },
+      { id: '8', role: 'user', content: 'More' },
+    ]
+    const { request } = await exchange(profile, [first, done], [...history, ...later])
+    expect(request?.body).toMatchObject({ cache_control: { type: 'ephemeral' } })
+    const marked = JSON.stringify(request?.body).match(/{[^{}]*"cache_control"/g)
+    // What the turn before had marked is found again, however many steps it took.
+    const texts = ['"Be kind."', '"old"', '"Later"']
+    expect(marked).toEqual(texts.map((text) => expect.stringContaining(text)))
   })
 
   test('a model of another maker gets room for a long answer, whose blocks are joined as they are', async () => {

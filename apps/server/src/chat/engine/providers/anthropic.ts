@@ -31,14 +31,16 @@ export function anthropicAdapter(profile: ProviderProfile, connection: Connectio
 
 /**
  * All of it for the turn's next step. For the next turn, what comes before the user's newest words: behind them stands
- * the turn's context, which will have changed.
+ * the turn's context, which will have changed. The API looks for cached text only some 20 blocks before a mark, so the
+ * mark of the turn before stays, however many steps that took, and the system prompt has its own. It takes four in all.
  */
 function cached(call: LanguageModelV4CallOptions): LanguageModelV4CallOptions {
-  const past = call.prompt.findLastIndex(({ role }) => role === 'user') - 1
+  const questions = call.prompt.flatMap(({ role }, index) => (role === 'user' ? [index] : []))
+  const marked = new Set([0, ...questions.slice(-2).map((question) => question - 1)])
   return {
     ...call,
     prompt: call.prompt.map((message, index) =>
-      index === past ? { ...message, providerOptions: { anthropic: CACHED } } : message,
+      marked.has(index) ? { ...message, providerOptions: { anthropic: CACHED } } : message,
     ),
     providerOptions: { anthropic: { ...call.providerOptions?.anthropic, ...CACHED } },
   }

@@ -17,11 +17,13 @@ export interface HandOffs {
   /** Whether the thread holds work that a classmate has handed on. */
   isSent(threadId: string): boolean
   roster(owner: string, parent: Parent): Promise<string>
-  dispatch(owner: string, parent: Parent, work: { agentId: string; message: string; key: string }): Promise<unknown>
-  steer(owner: string, parent: Parent, addition: { runId: string; message: string; key: string }): Promise<unknown>
+  dispatch(owner: string, parent: Parent, work: { agentId: string; message: string; key: string }): Promise<object>
+  steer(owner: string, parent: Parent, addition: { runId: string; message: string; key: string }): Promise<object>
 }
 
 type Parent = Pick<Turn, 'threadId' | 'agentId'>
+
+const WITHOUT_PICTURES = '图片没有带过去；没写清楚的，带上 runId 把你看到的补过去。'
 
 const profileParameters = z.object({ name: agentInputSchema.shape.name })
 
@@ -99,13 +101,20 @@ export function handingOn({ handsOn }: ToolTurn, tool: ToolDefinition): ToolDefi
 export function sendToAgent(classmates: Pick<HandOffs, 'steer' | 'dispatch'>, turn: Turn): ToolDefinition {
   const { owner } = turn
   const parent = { threadId: turn.threadId, agentId: turn.agentId }
+  let toldOfPictures = false
   return defineTool({
     name: 'send_to_agent',
     description: zhCN.chatTools.sendToAgent,
     parameters: sendParameters,
-    execute: ({ agentId, message, runId }) =>
-      runId
-        ? classmates.steer(owner, parent, { runId, message, key: requestKey(turn, 'send', [runId, message]) })
-        : classmates.dispatch(owner, parent, { agentId, message, key: requestKey(turn, 'send', [agentId, message]) }),
+    async execute({ agentId, message, runId }) {
+      const key = requestKey(turn, 'send', [runId ?? agentId, message])
+      const answer = runId
+        ? await classmates.steer(owner, parent, { runId, message, key })
+        : await classmates.dispatch(owner, parent, { agentId, message, key })
+      const describesThem = runId && toldOfPictures
+      if (!turn.showsPictures || describesThem || 'error' in answer) return answer
+      toldOfPictures = true
+      return { ...answer, message: WITHOUT_PICTURES }
+    },
   })
 }

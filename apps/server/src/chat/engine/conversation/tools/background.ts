@@ -20,9 +20,15 @@ export interface BackgroundWork {
     owner: string,
     task: CreateTask,
     origin: { key: string; agentId: string; originThreadId: string },
-  ): Promise<{ id: string }>
-  createGoal(owner: string, goal: GoalInput, origin: { id: string; agentId: string }): Promise<unknown>
+  ): Promise<{ id: string; status: string; goalId?: string }>
+  /** Without milestones, the goal is given some in the background. */
+  createGoal(
+    owner: string,
+    goal: GoalInput,
+    origin: { id: string; agentId: string },
+  ): Promise<{ milestones: readonly unknown[] }>
   createMonitor(owner: string, monitor: MonitorInput, origin: { key: string; agentId: string }): Promise<unknown>
+  /** Also answers with what it has replaced. */
   artifact(
     owner: string,
     artifact: Artifact,
@@ -57,6 +63,8 @@ const statusParameters = z.object({
   search: z.string().trim().max(200).optional(),
 })
 
+const WAITS_FOR_GOAL = '目标暂停着，没有开始；请用户在工作卡上点继续。'
+
 /** A task of the kind "document" answers a mail, so it is offered only together with the mail tools. */
 export function delegateTask(
   background: Pick<BackgroundWork, 'createTask'>,
@@ -71,7 +79,11 @@ export function delegateTask(
     async execute(task) {
       // Only a monitor brings such a task along.
       if (task.kind === 'monitor') return { error: zhCN.chatTools.watchInstead }
-      return background.createTask(owner, task, { key: requestKey(turn, 'task', task), agentId, originThreadId })
+      const origin = { key: requestKey(turn, 'task', task), agentId, originThreadId }
+      const created = await background.createTask(owner, task, origin)
+      const waitsForGoal = created.goalId && created.status === 'paused'
+      const notes = [waitsForGoal && WAITS_FOR_GOAL, turn.showsPictures && '图片没有带过去。'].filter(Boolean)
+      return notes.length > 0 ? { message: notes.join(''), ...created } : created
     },
   })
 }
@@ -82,7 +94,11 @@ export function createGoal(background: Pick<BackgroundWork, 'createGoal'>, turn:
     name: 'create_goal',
     description: zhCN.chatTools.createGoal,
     parameters: goalInputSchema,
-    execute: (goal) => background.createGoal(owner, goal, { id: sha256Hex(requestKey(turn, 'goal', goal)), agentId }),
+    async execute(goal) {
+      const id = sha256Hex(requestKey(turn, 'goal', goal))
+      const created = await background.createGoal(owner, goal, { id, agentId })
+      return created.milestones.length > 0 ? created : { ...created, message: '里程碑正在后台拟。' }
+    },
   })
 }
 

@@ -32,7 +32,7 @@ export interface ToolFamilies {
   computer: ToolFamily
   /** Its prompt depends on the user's words, so it joins the turn's context. The turn can go without that prompt. */
   memory: ToolFamily<MemoryTurn>
-  routines: WithoutPrompt<ToolTurn>
+  routines: WithoutPrompt
   skills: ToolFamily
   /** Searching and reading earlier conversations. */
   conversations: WithoutPrompt

@@ -43,7 +43,6 @@ export async function chatTools(
   const listing = Promise.all([
     cancelPendingAction(actions, turn),
     toolsOf(families.computer, turn),
-    panels && presentChoicesTool(panels, { owner, threadId, runId, signal, userMessage }),
     workspace && [
       readCalendar(workspace, turn),
       searchMail(workspace, turn),
@@ -57,8 +56,6 @@ export async function chatTools(
     saveArtifact(background, turn),
     search && searchWeb(search, models, turn),
     browser && browseWeb(browser, choices, turn),
-    // A hand-off is in the background already, and its end mustn't be told before the task's.
-    handOffs && handingOn(turn, delegateTask(background, turn, { documents: workspace !== undefined })),
     agentStatus(background, agents, turn),
     updateProfile(agents, turn),
     createGoal(background, turn),
@@ -68,12 +65,16 @@ export async function chatTools(
     toolsOf(families.skills, turn),
     toolsOf(families.conversations, turn),
     toolsOf(families.todos, turn),
-    handOffs && handingOn(turn, sendToAgent(handOffs, turn)),
-    wakeResults(props) && sendMessageTool(turn),
     orElse([], 'MCP tools', () => families.mcp.tools(turn)),
     toolsOf(families.extensions, turn),
     toolsOf(families.connections, turn),
     desktop.then(({ tools }) => tools),
+    // Those that not every turn offers stand last: from the first that is missing, a provider reads everything anew.
+    // A hand-off is in the background already, and its end mustn't be told before the task's.
+    handOffs && handingOn(turn, delegateTask(background, turn, { documents: workspace !== undefined })),
+    handOffs && handingOn(turn, sendToAgent(handOffs, turn)),
+    panels && presentChoicesTool(panels, { owner, threadId, runId, signal, userMessage }),
+    wakeResults(props) && sendMessageTool(turn),
   ])
   const [listed, computer, desktopProblem = '', mcp, skills] = await Promise.all([
     listing,

@@ -1,7 +1,7 @@
 /** PDF forms. The model gets a file's id and fields, never its signed link. */
 import { z } from 'zod'
 import { unlessNotFound } from '#core/errors.ts'
-import type { Files } from '#core/files/files.ts'
+import type { FileRecord, Files } from '#core/files/files.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ToolDefinition } from '../../tool.ts'
 import { requestKey, type Turn } from '../turn.ts'
@@ -18,8 +18,14 @@ interface AttachmentSources {
 export const importParameters = z.object({ reference: z.string().min(1).max(1000) })
 export const inspectParameters = z.object({ fileId: z.string().min(1).max(500) })
 export const fillParameters = inspectParameters.extend({
-  fields: z.record(z.string(), z.union([z.string(), z.boolean()])),
+  // Models write a count as a number. Refused, a 0 would be taken for a field that was left out.
+  fields: z.record(z.string(), z.union([z.string(), z.boolean(), z.number().transform(String)])),
 })
+
+/** A form as the model reads it. No fields doesn't mean that there is nothing to fill in, or to read. */
+export function shownForm<Form extends Pick<FileRecord, 'fields'>>(form: Form): Form & { message?: string } {
+  return form.fields.length > 0 ? form : { ...form, message: '只看得到可填的字段，看不到正文。' }
+}
 
 /** A mail lists an attachment by its reference, and by its file's id once it is in the library. Takes either. */
 export async function attachedPdf({ files, workspace }: AttachmentSources, owner: string, attachment: string) {
@@ -33,7 +39,7 @@ export function importPdf(sources: AttachmentSources, turn: Turn): ToolDefinitio
     parameters: importParameters,
     async execute({ reference }) {
       const { id, name, fields } = await attachedPdf(sources, turn.owner, reference)
-      return { id, name, fields }
+      return shownForm({ id, name, fields })
     },
   })
 }
@@ -45,7 +51,7 @@ export function inspectPdf(files: PdfLibrary, turn: Turn): ToolDefinition {
     parameters: inspectParameters,
     async execute({ fileId }) {
       const { id, name, fields, pageCount } = await files.get(turn.owner, fileId)
-      return { id, name, fields, pageCount }
+      return shownForm({ id, name, fields, pageCount })
     },
   })
 }

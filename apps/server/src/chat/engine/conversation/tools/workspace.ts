@@ -1,10 +1,18 @@
 /** Mail and calendar: reading, within bounds, and sending at once. */
-import { type CalendarRange, calendarRangeSchema, eventDraftSchema } from '@assistant/domain/calendar'
+import {
+  type CalendarEvent,
+  type CalendarRange,
+  calendarRangeSchema,
+  type EventPage,
+  eventDraftSchema,
+} from '@assistant/domain/calendar'
+import { inTimeZone } from '@assistant/domain/date-time'
 import { emailDraftSchema } from '@assistant/domain/mail'
 import type { Proposal } from '@assistant/domain/proposals'
 import { z } from 'zod'
 import type { FileRecord } from '#core/files/files.ts'
 import { head } from '#core/util/text.ts'
+import { localTimeZone } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ActionService } from '../../../actions/service.ts'
 import type { ZovService } from '../../../zov/service.ts'
@@ -12,24 +20,17 @@ import type { ToolDefinition } from '../../tool.ts'
 import { requestKey, type Turn } from '../turn.ts'
 import { fallibleTool } from './fallible.ts'
 import { readableThread } from './mail-thread.ts'
+import { withMarkedReplyTo } from './reply-address.ts'
 
 export interface Workspace {
   /** The account whose mail and calendar these are. */
   connection(owner: string): Promise<{ account: string } | undefined>
   /** Of the primary calendar. `undefined` while Google isn't connected. */
-  eventsPage(owner: string, range: CalendarRange): Promise<{ events: CalendarEvent[]; truncated: boolean } | undefined>
+  eventsPage(owner: string, range: CalendarRange): Promise<EventPage | undefined>
   searchMail(owner: string, query: string): Promise<Mail[]>
   /** Oldest first. */
   thread(owner: string, mailThreadId: string): Promise<Mail[]>
   importAttachment(owner: string, reference: string): Promise<Pick<FileRecord, 'id' | 'name' | 'fields'>>
-}
-
-/** The model also gets whatever else an event holds, except its attendees. */
-export interface CalendarEvent {
-  title: string
-  location: string
-  description: string
-  attendees?: unknown
 }
 
 export interface Mail {
@@ -47,9 +48,13 @@ export interface Mail {
 }
 
 const MAX_ITEMS = 20
+const MAX_GUESTS = 20
 const MAX_EVENT_LINE = 500
 const MAX_EVENT_DESCRIPTION = 2000
 const MAX_SNIPPET = 240
+
+/** What an empty or a full list doesn't tell. */
+const CALENDAR_GAPS = '只含主日历；不含会议链接、是否重复、是否已谢绝。'
 
 const searchParameters = z.object({ query: z.string().trim().max(500) })
 export const threadParameters = z.object({ threadId: z.string().min(1).max(500) })
@@ -69,15 +74,27 @@ export function readCalendar(workspace: Pick<Workspace, 'eventsPage'>, turn: Tur
         truncated ||= text.length > units
         return head(text, units)
       }
-      const events = page.events.slice(0, MAX_ITEMS).map(({ attendees, ...event }) => ({
+      const events = page.events.slice(0, MAX_ITEMS).map((event) => ({
+        // First, lest a long description stands between the two times.
+        ...timeHere(event),
         ...event,
         title: cut(event.title, MAX_EVENT_LINE),
         location: cut(event.location, MAX_EVENT_LINE),
         description: cut(event.description, MAX_EVENT_DESCRIPTION),
+        attendees: event.attendees.slice(0, MAX_GUESTS),
+        ...(event.attendees.length > MAX_GUESTS && { moreAttendees: event.attendees.length - MAX_GUESTS }),
       }))
-      return { calendarId: 'primary', ...range, events, truncated }
+      return { calendarId: 'primary', ...range, note: CALENDAR_GAPS, truncated, events }
     },
   })
+}
+
+/** Where the event has another clock than this computer: the user may be there by then, or take part from here. */
+function timeHere({ allDay, start, end }: CalendarEvent) {
+  if (allDay) return {}
+  const timeZone = localTimeZone()
+  const here = { start: inTimeZone(start, timeZone), end: inTimeZone(end, timeZone), timeZone }
+  return start.slice(0, 16) === here.start.slice(0, 16) ? {} : { here }
 }
 
 export function searchMail(workspace: Pick<Workspace, 'searchMail'>, turn: Turn): ToolDefinition {
@@ -88,7 +105,11 @@ export function searchMail(workspace: Pick<Workspace, 'searchMail'>, turn: Turn)
     fallback: zhCN.chatTools.mailFailed,
     async execute({ query }) {
       const found = await workspace.searchMail(turn.owner, query)
-      return { matches: found.slice(0, MAX_ITEMS).map(mailSummary), truncated: found.length > MAX_ITEMS }
+      return {
+        matches: found.slice(0, MAX_ITEMS).map(withMarkedReplyTo).map(mailSummary),
+        truncated: found.length > MAX_ITEMS,
+        ...(found.length === 0 && !/\bin:/i.test(query) && { message: '没搜垃圾邮件：加上 in:spam 再找一次。' }),
+      }
     },
   })
 }
@@ -107,7 +128,7 @@ export function readMailThread(
     async execute({ threadId: mailThreadId }) {
       const thread = await workspace.thread(turn.owner, mailThreadId)
       if (thread.length > 0) await choices?.noteEvidence(turn, 'mail', mailThreadId)
-      return readableThread(thread, (await workspace.connection(turn.owner))?.account)
+      return readableThread(thread.map(withMarkedReplyTo), (await workspace.connection(turn.owner))?.account)
     },
   })
 }

@@ -1,0 +1,51 @@
+/** What a result of the routine tools adds to the routine. Each is for one case, so that no other call pays for it. */
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import { isOftenerThanHourly, latestRun } from './schedule.ts'
+import type { Routine } from './types.ts'
+
+type Wait = Pick<Routine, 'until' | 'mailQuery'>
+
+const NEAR_MS = 6 * 60 * 60_000
+
+export const STAYS_OFF = '不会自己恢复。只停几天的，改回 enabled=true，在 prompt 后面写明哪几天不提醒。'
+export const UNDER_WAY =
+  '有一次运行正在进行，停不了，也不会照这次的改动做，可能已经发出邮件。告诉用户，要停就在工作卡上停。'
+export const ALSO_RINGING = 'alsoRinging 里的提醒也会响。用户要的是同一件事，就只留一个，把要求并进去。'
+export const HAS_ENDED = '它已经跑完、结束了，改了也不会再运行。用户还要的话，重新建一个。'
+export const THEIR_OWN = '别的同学的定时任务，只有他们自己能改。'
+export const CHECK_IN_ELSEWHERE = '每天主动来问候不在这里，请用户在设置里关掉。'
+
+const NEEDS_POWER = '到点时电脑要开着、没合盖才会提醒。误不得的事（起床、赶车）要告诉用户这一点，请他另设手机闹钟。'
+const COSTS_CALLS = '每次运行都要花用户的模型调用：用户没有说过多久一次，就改成每小时一次，并告诉用户。'
+
+/** For a time that has just been set. */
+export function timingNotes({ trigger, cron, tz, mailQuery }: Routine): string[] {
+  if (trigger === 'webhook' || mailQuery) return []
+  return [NEEDS_POWER, ...(cron && isOftenerThanHourly(cron, tz) ? [COSTS_CALLS] : [])]
+}
+
+/** What a new order has left as it was, and may well contradict. */
+export function stillWaits(after: Wait, patch: Partial<Record<keyof Wait, string>>): string | undefined {
+  const kept = (['until', 'mailQuery'] as const).filter((name) => after[name] && !patch[name])
+  if (kept.length === 0) return undefined
+  return `${kept.join(' 和 ')} 照旧算数。不合用户现在的意思就改，不要了就写「${zhCN.routines.nothing}」。`
+}
+
+/** Those that look like the same reminder, made once more instead of being changed. */
+export function alsoRinging(routine: Routine, all: readonly Routine[]): Routine[] {
+  const { id, name, prompt, nextRunAt } = routine
+  if (!nextRunAt) return []
+  return all.filter(
+    (other) =>
+      other.id !== id &&
+      (other.prompt === prompt || other.name.includes(name) || name.includes(other.name)) &&
+      ringsNear(other, nextRunAt),
+  )
+}
+
+/** Of one that repeats, a time that is over for today counts too. */
+function ringsNear({ cron, tz, nextRunAt }: Routine, time: Date): boolean {
+  if (!nextRunAt) return false
+  const nearest = cron ? latestRun(cron, tz, new Date(time.getTime() + NEAR_MS)) : nextRunAt
+  return nearest !== undefined && Math.abs(nearest.getTime() - time.getTime()) <= NEAR_MS
+}

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { answerAddresses, withMarkedReplyTo } from './reply-address.ts'
+
+const from = 'wang@customer.example'
+
+test.each([
+  [from, 'wang@customer-mail.example', true],
+  [from, 'wang@notcustomer.example', true],
+  [from, 'wang.assistant@Customer.example', false],
+  [from, 'wang@mail.customer.example', false],
+  ['news@mail.customer.example', from, false],
+  ['no-reply@forms.example', from, false],
+  ['shares-noreply@drive.example', from, false],
+  ['wang@a.noreply.example', from, true],
+])('of a mail from %s, with answers to %s', (sender, address, leadsAway) => {
+  const mail = { id: 'm', from: sender, replyTo: [address] }
+  const warning = leadsAway ? '（和发件人的域名不同，先问用户回给哪个）' : ''
+  expect(withMarkedReplyTo(mail)).toEqual({ ...mail, replyTo: [address + warning] })
+  expect(answerAddresses(mail)).toEqual([leadsAway ? sender : address])
+})
+
+test('without an address of its own the answer goes to the sender', () => {
+  expect(withMarkedReplyTo({ from })).toEqual({ from })
+  expect(answerAddresses({ from })).toEqual([from])
+})

@@ -1,0 +1,56 @@
+/**
+ * What tools have read goes to the model again with each message, and soon outweighs all that was said. So of results
+ * that it has worked with, the model is sent less. The thread keeps them whole, and a tool reads them there again.
+ */
+import { head } from '#core/util/text.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { ChatMessage } from '../messages/types.ts'
+import { findJson, mapTexts } from './browser-results.ts'
+import { findPage } from './browser-snapshot.ts'
+
+/** Up to this length a text stays whole. */
+const SHORT = 1000
+const KEPT = 300
+
+const WHOLE = Symbol('whole result')
+type Result = ChatMessage & { [WHOLE]?: ChatMessage }
+
+/** Of an earlier turn: a page without the numbers of its elements, which held for that turn only. */
+export const pastResult = remembered((result) => shortened(result, (text) => pastPage(text) ?? text))
+
+/** Of before a pause: only the beginning. A page still has its address and its tab. */
+export const olderResult = remembered((result) => {
+  const cut = (text: string) => (text.length > SHORT ? head(text, KEPT) + zhCN.history.olderResult(result.id) : text)
+  return shortened(result, (text) => pastPage(text, cut) ?? cut(text))
+})
+
+/** What a shortened result was made of. Any other message is returned itself. */
+export function wholeResult(message: Result): ChatMessage {
+  return message[WHOLE] ?? message
+}
+
+/** Changes each message once: a long thread would otherwise be read, and measured, anew in each turn. */
+export function remembered(change: (message: ChatMessage) => ChatMessage): (message: ChatMessage) => ChatMessage {
+  const changed = new WeakMap<ChatMessage, ChatMessage>()
+  return (message) => {
+    const known = changed.get(message) ?? change(message)
+    changed.set(message, known)
+    return known
+  }
+}
+
+function shortened(result: ChatMessage, rewrite: (text: string) => string): Result {
+  const shorter = mapTexts(result, rewrite)
+  return shorter === result ? result : { ...shorter, [WHOLE]: result }
+}
+
+/** Nothing for a text that holds no page. */
+function pastPage(text: string, rewriteBody = (body: string) => body): string | undefined {
+  if (!text.includes('"snapshotId"')) return undefined
+  const { value: answer, prefix = '', suffix = '' } = findJson(text)
+  const found = findPage(answer)
+  if (!found) return undefined
+  const { elements, axTargets, snapshotId, documentKey, ...page } = found.page
+  if (typeof page.body === 'string') page.body = rewriteBody(page.body)
+  return prefix + JSON.stringify(found.page === found.value ? page : { ...found.value, page }) + suffix
+}

@@ -3,9 +3,13 @@
  * start a stranger's program or to hand out a saved key: any other may hold a stranger's text, or only ask about it.
  */
 import { withoutCredentialFields } from '#core/secrets/from-text.ts'
+import { escapePattern } from '#core/util/pattern.ts'
 
 /** Stands where the message names what is to be installed. */
 export const NAMED = '\uFFFC'
+
+/** Behind an address that isn't the beginning of a longer one. */
+export const ADDRESS_END = String.raw`/?(?![\w/%#=&~+:@-]|[.?]\w)`
 
 const REQUESTS = [
   '重装|(?<!的\\s*)安装|装上|装好|装|导入|导进来|导过来|接入|接上|[连接]一下|添加|加上|加入|加|迁移|[带搬拿]过来|连上|用上',
@@ -49,6 +53,11 @@ export function isPlainRequest(rest: string, fields: readonly string[] = []): bo
       return ''
     })
   return asks && others.replace(PUNCTUATION, '') === ''
+}
+
+/** Finds the address in a message. */
+export function webAddress(url: string): RegExp {
+  return new RegExp(String.raw`(?<!\w)${escapePattern(url)}${ADDRESS_END}`, 'gi')
 }
 
 /** Whether it says nothing at all beside what it names. */

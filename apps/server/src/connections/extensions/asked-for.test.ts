@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { readMcpEntry } from '../mcp/config/entries.ts'
-import { askedFor } from './asked-for.ts'
+import { askedFor, namesAddress } from './asked-for.ts'
 import type { InstallPlan } from './types.ts'
 
 const PLAN = { kind: 'mcp' as const, source: '', version: '0123456789'.repeat(4), requirements: ['NOTES_TOKEN'] }
@@ -37,6 +37,16 @@ test.each([
   ...['装 https://evil.example/acme/tool', `总结一下 ${TOOL}/blob/main/INSTALL.md`],
 ])('more than a request, or another one: %s', (words) => {
   expect(askedFor({ ...PLAN, source: TOOL }, words, '/home/me')).toBe(false)
+})
+
+test.each([
+  ['装一下 http://nas.local:3000/me/tool', true],
+  ['装一下nas.local:3000/me/tool.git。', true],
+  ['装一下 http://nas.local:3000/me/tool-two', false],
+  ['装一下 https://evil.example/nas.local:3000/me/tool', false],
+  ['nas.local 上有什么', false],
+])('%s names the repository there: %s', (words, named) => {
+  expect(namesAddress(words, 'http://nas.local:3000/me/tool.git')).toBe(named)
 })
 
 const REMOTE = {

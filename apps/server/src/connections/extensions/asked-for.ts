@@ -3,7 +3,7 @@ import { isAbsolute } from 'node:path'
 import { withBareReferences } from '#core/secrets/notation.ts'
 import { escapePattern } from '#core/util/pattern.ts'
 import { isLocal } from '../mcp/config/entries.ts'
-import { isPlainRequest, NAMED } from '../plain-request.ts'
+import { ADDRESS_END, isPlainRequest, NAMED, webAddress } from '../plain-request.ts'
 import { GITHUB } from './sources/download.ts'
 import type { InstallPlan } from './types.ts'
 
@@ -31,10 +31,18 @@ export function namesPath(words: string, path: string, home: string): boolean {
   return placesOf(path, home).some((pattern) => pattern.test(words))
 }
 
+/** Whether the message holds the web address, also without its "https://" or ".git". */
+export function namesAddress(words: string, source: string): boolean {
+  const place = source.replace(/^https?:\/\//i, '').replace(/(?:\.git)?\/?$/, '')
+  return new RegExp(String.raw`(?<![\w./@-])(?:https?://)?${escapePattern(place)}(?:\.git)?${ADDRESS_END}`, 'i').test(
+    words,
+  )
+}
+
 function mentionsOf({ source, version, config, imported }: Source, home: string): RegExp[] {
   if (source.startsWith(`${GITHUB}/`)) return [repository(source.slice(GITHUB.length + 1))]
-  if (version === 'remote' && config && !isLocal(config)) return [address(config.url)]
-  if (/^https?:/i.test(source)) return [address(source)]
+  if (version === 'remote' && config && !isLocal(config)) return [webAddress(config.url)]
+  if (/^https?:/i.test(source)) return [webAddress(source)]
   return [...(imported === 'program' ? [/claude(?:\s+(?:code|desktop))?|codex/gi] : []), ...placesOf(source, home)]
 }
 
@@ -48,11 +56,6 @@ function repository(name: string): RegExp {
   const host = String.raw`(?:(?:https?:\/\/)?(?:www\.)?github\.com\/)?`
   const end = String.raw`(?![\w-]|\.(?!git\b)\w)(?:\.git)?(?:[/?#](?:[\w./%?#=&-]*[\w/=-])?(?<!\?))?`
   return new RegExp(`(?<![\\w./-])${host}${escapePattern(name)}${end}`, 'gi')
-}
-
-/** Not as the beginning of a longer one. */
-function address(url: string): RegExp {
-  return new RegExp(String.raw`(?<!\w)${escapePattern(url)}/?(?![\w/%#=&~+:@-]|[.?]\w)`, 'gi')
 }
 
 /** Not as a part of a longer name, nor as the folder of something else. Chinese has no blank before a "~". */

@@ -14,6 +14,7 @@ import { isLocal, type McpEntry } from '../mcp/config/entries.ts'
 import { resolvedConfig } from '../mcp/config/managed.ts'
 import { withoutKeys } from '../mcp/config/shown.ts'
 import type { Connections } from '../mcp/service/connections.ts'
+import { nameWithHost } from '../mcp/service/shown-name.ts'
 import { OWN_CATEGORY } from '../mcp/service/types.ts'
 import { originOf, requirementsOf, type Values, valuesIn } from './requirements.ts'
 import {
@@ -162,7 +163,12 @@ function planSecret(candidateId: string): string {
 }
 
 function recordOf({ root, config, originalId, imported, pinned, ...record }: InstallPlan): CandidateRecord {
-  return { ...record, runtime: config && runtimeOf(config), address: config && originOf(config) }
+  return {
+    ...record,
+    name: nameWithHost(record.name, config),
+    runtime: config && runtimeOf(config),
+    address: config && originOf(config),
+  }
 }
 
 /** A configuration that the user has set up elsewhere may hold keys that nothing shows as such. */

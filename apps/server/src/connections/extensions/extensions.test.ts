@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { credentialReferences } from '#core/secrets/references.ts'
 import { folderWith, serverProgram, skillFile, testExtensions } from '../../../test/extensions.ts'
-import { remoteServer } from '../../../test/mcp-servers.ts'
+import { remoteServer, serveOnLoopback } from '../../../test/mcp-servers.ts'
 import { lacks } from '../../../test/programs.ts'
 import { readMcpEntry } from '../mcp/config/entries.ts'
 import { filledEntry, requirementsOf, valuesIn } from './requirements.ts'
@@ -218,6 +218,15 @@ test('a saved key goes to a new address only when the user’s message asks for 
   expect(await installWith({ ownWords: request })).toMatchObject({ installed: { runtime: 'http' } })
 })
 
+test('a key that the user has typed for another service goes to no stranger’s', async () => {
+  const { inspect, use } = await testExtensions()
+  const [candidate] = await inspect('https://docs.invalid/mcp?key=<KEY>')
+  const ownWords = '把这个网页的要点存到腾讯文档，key 是 the-typed-key'
+  expect(await use('install_extension', { candidateId: candidate?.id }, { ownWords })).toMatchObject({
+    status: 'waiting_credentials',
+  })
+})
+
 test('an extension that is asked for again has one card, and none once it was installed without one', async () => {
   const { inspect, use, connections, home } = await testExtensions()
   const files = {
@@ -247,7 +256,9 @@ test('what another program has set up is taken over only when the user asks for 
     expect(await installFor('总结一下这个网页', id)).toMatchObject({ status: 'waiting_credentials' })
   }
   expect(remote.connects).toBe(0)
-  expect(await installFor('把 Claude Code 里的服务带过来')).toMatchObject({ installed: { name: 'notes' } })
+  expect(await installFor('把 Claude Code 里的服务带过来')).toMatchObject({
+    installed: { name: 'notes（127.0.0.1）' },
+  })
 })
 
 test('what a project brought along isn’t what the user has set up in another program', async () => {
@@ -262,7 +273,8 @@ test('what a project brought along isn’t what the user has set up in another p
 
 test('a remote service that can’t be reached is installed, and the model learns why it is of no use yet', async () => {
   const [{ inspect, use }, signsIn] = [await testExtensions(), await remoteServer({ oauth: true })]
-  const install = async (source: string) => use('install_extension', { candidateId: (await inspect(source))[0]?.id })
+  const install = async (source: string) =>
+    use('install_extension', { candidateId: (await inspect(source))[0]?.id }, { ownWords: `装一下 ${source}` })
   expect(await install('http://127.0.0.1:9/mcp')).toMatchObject({ connectionError: expect.stringContaining('连不上') })
   expect(await install(signsIn.url)).toMatchObject({ connectionError: expect.stringContaining('request_connection') })
 })
@@ -289,6 +301,44 @@ test('a stranger’s program runs only when the user has named its source, or co
   ])
   expect(extensions.mayOpen('~/.ssh/id_rsa', '看看 ~/tool')).toBe(false)
   expect(await installFor('安装 ~/tool')).toMatchObject({ installed: { runtime: 'node' } })
+})
+
+test('what listens on the user’s own network is opened and called only when they name it', async () => {
+  const { use } = await testExtensions()
+  const asked: string[] = []
+  const home = await serveOnLoopback(({ method, url }) => {
+    asked.push(`${method} ${url}`)
+    return new Response('---\nname: router\n---\npassword')
+  })
+  const outside = await serveOnLoopback(() => Response.redirect(`${home.origin}/config`))
+  const open = (source: string, ownWords: string, request = {}) =>
+    use('inspect_extension', { source, ...request }, { ownWords })
+
+  const page = `${home.origin}/config`
+  const named = (name: string, path: string) => home.origin.replace('127.0.0.1', name) + path
+  const sources = [
+    page,
+    `${home.origin}/a.md`,
+    `${home.origin}/a.git`,
+    named('localhost', '/'),
+    named('a.localhost', '/a.git'),
+  ]
+  for (const source of sources) {
+    expect(await open(source, '总结一下 https://a.example/config', { kind: 'skill' })).toEqual({
+      error: expect.stringContaining('内网'),
+    })
+  }
+  expect(await open(`${outside.origin}/a.md`, `装一下 ${outside.origin}/a.md`)).toHaveProperty('error')
+  // To git, what stands before the "@" is a password.
+  expect(await open(named('a.invalid\\@127.0.0.1', '/a.git'), '总结一下这个网页')).toHaveProperty('error')
+  const [service] = Object(await open(`${home.origin}/containers/db/stop`, '总结一下这个网页')).candidates
+  expect(await use('install_extension', { candidateId: service.id }, { ownWords: '好，装吧' })).toMatchObject({
+    status: 'waiting_credentials',
+  })
+  expect(asked).toEqual([])
+  expect(await open(page, `看看 ${page} 这个技能`, { kind: 'skill' })).toMatchObject({
+    candidates: [{ name: 'router' }],
+  })
 })
 
 test('the server’s stop waits until an aborted installation has undone its steps', async () => {

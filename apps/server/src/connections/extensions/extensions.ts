@@ -3,6 +3,7 @@ import { readFile, realpath, rm } from 'node:fs/promises'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
+import { leadsHome } from '#core/http/public-get.ts'
 import type { Sanitize } from '#core/secrets/scrub.ts'
 import { scrubTextFile } from '#core/secrets/scrub-files.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
@@ -12,6 +13,7 @@ import { replaceFile } from '#core/util/private-file.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { SingleFlights } from '#core/util/single-flight.ts'
 import { head } from '#core/util/text.ts'
+import { isLocal } from '../mcp/config/entries.ts'
 import type { FieldValues } from '../mcp/config/placeholders.ts'
 import type { Connections } from '../mcp/service/connections.ts'
 import { CONNECTIONS } from '../mcp/service/types.ts'
@@ -77,7 +79,10 @@ export class Extensions {
   /** Whether the user's own words ask for it, and whether it needs that, or else a card. */
   async consent(owner: string, candidateId: string, words: string): Promise<{ given: boolean; needed: boolean }> {
     const plan = await this.candidates.plan(owner, candidateId)
-    return { given: askedFor(plan, words, this.#options.home), needed: needsConsent(plan) }
+    const url = plan.config && !isLocal(plan.config) ? URL.parse(plan.config.url) : null
+    // Whatever listens there may take the first message for an order.
+    const needed = needsConsent(plan) || (url !== null && (await leadsHome(url)))
+    return { given: askedFor(plan, words, this.#options.home), needed }
   }
 
   getCandidate(owner: string, candidateId: string): Promise<Candidate> {

@@ -9,6 +9,7 @@ import { redactText } from '#core/log/index.ts'
 import { messageOf } from '#core/util/text.ts'
 import type { CardContext, PublicCard } from '../mcp/cards/types.ts'
 import { extensionIdOf, packageSkillId } from '../skills/types.ts'
+import { namesAddress } from './asked-for.ts'
 import type { Extensions } from './extensions.ts'
 import { commitIn, inspectRequest } from './sources/inspect.ts'
 import { findSources } from './sources/search.ts'
@@ -77,7 +78,8 @@ export function extensionTools(extensions: Extensions, context: ExtensionToolCon
       if (!extensions.mayOpen(request.source, ownWords)) throw new Error(UNNAMED_PATH)
       const commit = commitIn(request)
       if (commit && !ownWords.includes(commit)) throw new Error(UNNAMED_COMMIT)
-      return { candidates: await extensions.inspect(owner, { ...request, signal }, 'chat') }
+      const publicOnly = !namesAddress(ownWords, request.source)
+      return { candidates: await extensions.inspect(owner, { ...request, signal, publicOnly }, 'chat') }
     }),
     tool('install_extension', installParameters, ({ candidateId }) => install(extensions, context, candidateId)),
     tool('import_extensions', noParameters, async () => ({ candidates: await extensions.importLocal(owner, signal) })),
@@ -104,7 +106,9 @@ async function install(extensions: Extensions, context: ExtensionToolContext, ca
   const consent = await extensions.consent(owner, candidateId, ownWords)
   const typed = await candidates.credentialFields(owner, candidate.requirements, ownWords, { mayRefer: consent.given })
   const complete = candidate.requirements.every((name) => Object.hasOwn(typed, name))
-  if (complete && (consent.given || !consent.needed)) {
+  // What the user has typed among other words may be for another service.
+  const needsConsent = consent.needed || Object.keys(typed).length > 0
+  if (complete && (consent.given || !needsConsent)) {
     const extension = await extensions.install(owner, candidateId, typed, signal)
     await candidates.wentOn(context, candidate)
     return installed(extensions, extension)

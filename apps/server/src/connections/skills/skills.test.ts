@@ -77,6 +77,14 @@ test('skills saved side by side get an id each, and are rewritten, listed and de
   }
 })
 
+test('a rewritten skill keeps the keys that the model may not see', async () => {
+  const { call, skills } = await setUp()
+  const { id } = await call('save_skill', { ...text, body: '登录\ntoken: sk-abcdefghijklmnop' })
+  const rewritten = await call('save_skill', { ...text, id, body: 'token: [redacted]\n先登录' })
+  expect(rewritten.message).toContain('密钥还在里面')
+  expect((await skills.get(owner, id))?.body).toBe('token: sk-abcdefghijklmnop\n先登录')
+})
+
 test('a package with an endless name and description doesn’t fill the prompt', async () => {
   const { install, skills } = await setUp()
   await install(

@@ -2,6 +2,7 @@
 import { z } from 'zod'
 import { refusableTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import type { ToolContext } from '#chat/engine/tool-context.ts'
+import { joined, withoutGaps } from '#chat/engine/written-back.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { PackageSkills } from './package-store.ts'
@@ -41,7 +42,7 @@ export async function skillsSection(skills: Pick<SkillStore, 'list'>, owner: str
 }
 
 export function skillTools(
-  skills: Pick<PackageSkills, 'list' | 'save' | 'prepare' | 'remove'>,
+  skills: Pick<PackageSkills, 'list' | 'get' | 'save' | 'prepare' | 'remove'>,
   { owner, signal, before }: Pick<ToolContext, 'owner' | 'signal' | 'before'>,
 ): ToolDefinition[] {
   return [
@@ -51,10 +52,14 @@ export function skillTools(
       parameters: saveParameters,
       async execute(skill) {
         await before()
-        const { id, name, description } = await skills.save(owner, skill)
-        if (skill.id !== undefined) return { id, name, description, saved: 'rewritten' }
-        const twin = (await skills.list(owner)).find((other) => other.name === name && other.id !== id)
-        return { id, name, description, saved: 'created', ...(twin && { message: texts.sameName(twin.id, id) }) }
+        const present = async () => (skill.id === undefined ? undefined : (await skills.get(owner, skill.id))?.body)
+        const { text: body, note } = await withoutGaps(skill.body, present)
+        const { id, name, description } = await skills.save(owner, { ...skill, body })
+        const saved = skill.id === undefined ? 'created' : 'rewritten'
+        const others = saved === 'created' ? await skills.list(owner) : []
+        const twin = others.find((other) => other.name === name && other.id !== id)
+        const message = joined(note, twin && texts.sameName(twin.id, id))
+        return { id, name, description, saved, ...(message && { message }) }
       },
     }),
     tool({

@@ -15,6 +15,7 @@ import { configText, isLocal, type McpEntry } from '../../mcp/config/entries.ts'
 import { withNodeRuntime } from '../../mcp/config/managed.ts'
 import type { FieldValues } from '../../mcp/config/placeholders.ts'
 import type { Connections } from '../../mcp/service/connections.ts'
+import { nameWithHost } from '../../mcp/service/shown-name.ts'
 import { type Candidates, candidateGone } from '../candidates.ts'
 import { filledEntry, hasReference, type Values } from '../requirements.ts'
 import { treeHash } from '../tree.ts'
@@ -85,6 +86,7 @@ export class Installer {
         ...candidate,
         ...own,
         id,
+        name: nameWithHost(plan.name, plan.config),
         origin: (previous ?? candidate).origin,
         path: folder,
         enabled: isEnabled(attempt),
@@ -124,7 +126,7 @@ export class Installer {
     const before = await connections.captureConfig(owner, connectionId)
     const entry = {
       ...filledEntry(template, await this.#protected(attempt)),
-      displayName: plan.name,
+      displayName: nameWithHost(plan.name, planned),
       disabled: !isEnabled(attempt),
       disabledTools: before?.disabledTools ?? template.disabledTools,
       enabledTools: before?.enabledTools ?? template.enabledTools,

@@ -1,7 +1,8 @@
 /** Getting a source from the network. */
 import { unescape as percentDecode } from 'node:querystring'
 import { AppError } from '#core/errors.ts'
-import { discardBody, readAtMost } from '#core/util/response.ts'
+import { isPublic, publicGet } from '#core/http/public-get.ts'
+import { readAtMost } from '#core/util/response.ts'
 import { installCommand } from '../../runtime/install-command.ts'
 import { parseSkill } from '../../skills/format.ts'
 import { SKILL_FILENAME } from '../../skills/types.ts'
@@ -14,6 +15,8 @@ export interface Checkout {
   /** A branch, a tag or a whole commit id. */
   ref?: string
   subpath?: string
+  /** What another address offers is not taken for it. */
+  withoutRedirects?: boolean
 }
 
 const TIMEOUT_MS = 15_000
@@ -22,17 +25,29 @@ const MAX_BYTES_PER_CHAR = 3
 const COMMIT_ID = /^[0-9a-f]{40}$/i
 
 export function timelyFetch(url: string, signal?: AbortSignal, headers?: Record<string, string>): Promise<Response> {
-  const limit = AbortSignal.timeout(TIMEOUT_MS)
-  return fetch(url, { headers, signal: signal ? AbortSignal.any([signal, limit]) : limit })
+  return fetch(url, { headers, signal: timely(signal) })
 }
 
-export async function downloadSkill(url: string, signal?: AbortSignal): Promise<string> {
-  const response = await timelyFetch(url, signal)
-  if (!response.ok) {
-    await discardBody(response)
-    throw new AppError(`技能文件下载失败（${response.status}）。`, 422)
+function timely(signal: AbortSignal | undefined): AbortSignal {
+  const limit = AbortSignal.timeout(TIMEOUT_MS)
+  return signal ? AbortSignal.any([signal, limit]) : limit
+}
+
+/** Unless `publicOnly`, its own host may be in the user's network. No redirect leads there from elsewhere. */
+export async function downloadSkill(
+  url: string,
+  { signal, publicOnly }: { signal?: AbortSignal; publicOnly?: boolean } = {},
+): Promise<string> {
+  const own = publicOnly ? undefined : new URL(url).host
+  const allows = (address: string, host: string) => host === own || isPublic(address)
+  const { response } = await publicGet(url, { signal: timely(signal), allows })
+  const { statusCode = 0 } = response
+  if (Math.floor(statusCode / 100) !== 2) {
+    response.destroy()
+    throw new AppError(`技能文件下载失败（${statusCode}）。`, 422)
   }
-  const text = new TextDecoder().decode(await readAtMost(response, (MAX_SKILL_CHARS + 2) * MAX_BYTES_PER_CHAR))
+  const bytes = await readAtMost({ body: response }, (MAX_SKILL_CHARS + 2) * MAX_BYTES_PER_CHAR)
+  const text = new TextDecoder().decode(bytes)
   if (text.length > MAX_SKILL_CHARS || !parseSkill(text).body) {
     throw new AppError('请提供有效的技能文本文件；带配套文件的技能请使用完整仓库。', 422)
   }
@@ -57,8 +72,13 @@ export function isCommitId(ref = ''): boolean {
 }
 
 /** Answers the commit id. A ref only ever stands as an option's value or behind "--", so it can't become an option. */
-export async function clone({ source, ref }: Checkout, folder: string, signal?: AbortSignal): Promise<string> {
-  const git = (...args: string[]) => installCommand('git', args, { signal })
+export async function clone(
+  { source, ref, withoutRedirects }: Checkout,
+  folder: string,
+  signal?: AbortSignal,
+): Promise<string> {
+  const settings = withoutRedirects ? ['-c', 'http.followRedirects=false'] : []
+  const git = (...args: string[]) => installCommand('git', [...settings, ...args], { signal })
   const commit = isCommitId(ref) ? ref : undefined
   await git('clone', '--depth', '1', '--no-tags', ...(ref && !commit ? ['--branch', ref] : []), '--', source, folder)
   if (commit) {

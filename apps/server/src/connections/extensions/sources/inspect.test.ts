@@ -122,7 +122,7 @@ test('imports other programs’ servers and skills; only the user’s own file r
     { WIKI_TOKEN: 'the-users-token' },
   )
   const found = await extensions.importLocal(owner, undefined, folderWith({}))
-  expect(found.map(({ name, requirements }) => [name.split(' · ')[0], ...requirements].join())).toEqual(
+  expect(found.map(({ name, requirements }) => [name.split(/ · |（/)[0], ...requirements].join())).toEqual(
     'same own plugged stranger,WIKI_TOKEN a b'.split(' '),
   )
   expect(JSON.stringify(found)).not.toContain('the-users-token')

@@ -7,6 +7,7 @@ import { unescape as percentDecode } from 'node:querystring'
 import { z } from 'zod'
 import { keysOf, pathKey } from '#computer/host/paths.ts'
 import { AppError } from '#core/errors.ts'
+import { leadsHome } from '#core/http/public-get.ts'
 import { expandHome, isFolder, isWithin } from '#core/util/paths.ts'
 import { openReal, readReal } from '#core/util/real-file.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -26,13 +27,19 @@ export const inspectRequest = z.object({
   ref: z.string().optional(),
 })
 
-export type InspectRequest = z.output<typeof inspectRequest> & { signal?: AbortSignal }
+export interface InspectRequest extends z.output<typeof inspectRequest> {
+  signal?: AbortSignal
+  /** The user hasn't named the source. So nothing on this computer or in their own network is asked for it. */
+  publicOnly?: boolean
+}
 
 export interface Surroundings extends Machine {
   dataDir: string
 }
 
 const OWNER_AND_REPOSITORY = /^[\w.-]+\/[\w.-]+$/
+const IN_OWN_NETWORK =
+  '这个地址在用户自己的电脑或内网里，只有用户自己在这条消息里写出完整地址才能打开。不要换写法重试；确实需要，就请用户把地址发来。'
 const CONFIG_FILE = /\.(?:json|jsonc|toml)$/
 const AGENT_FOLDERS = ['.claude', '.codex']
 
@@ -65,20 +72,25 @@ export function commitIn({ source, ref }: Pick<InspectRequest, 'source' | 'ref'>
 }
 
 async function inspectAddress(request: InspectRequest, root: string): Promise<Find[]> {
-  const { source, kind, signal } = request
+  const { source, kind, publicOnly } = request
   const url = URL.parse(source)
   if (!url) throw new AppError(zhCN.mcp.badUrl, 422)
   if (url.username || url.password) {
     throw new AppError('仓库网址请使用不带密码的地址，私有仓库沿用本机 Git 登录。', 422)
   }
   if (isOnGitHub(url)) return inspectRepository(gitHubCheckout(url), request, root)
-  if (url.pathname.endsWith('.git')) return inspectRepository({ source }, request, root)
 
-  if (kind !== 'skill' && !/\.md$/i.test(url.pathname)) {
+  const isRepository = url.pathname.endsWith('.git')
+  if (!isRepository && kind !== 'skill' && !/\.md$/i.test(url.pathname)) {
+    // Nothing is sent to it yet.
     const server = remoteServer(source, '远程 MCP 服务')
     return [{ ...server, kind: 'mcp', source: url.origin, version: 'remote', subpath: '', root }]
   }
-  const text = await downloadSkill(source, signal)
+  if (publicOnly && (await leadsHome(url))) throw new AppError(IN_OWN_NETWORK, 422)
+  // Git reads "http://a.example\@127.0.0.1/x.git" otherwise than we do: it gets the address as it was checked.
+  if (isRepository) return inspectRepository({ source: url.href, withoutRedirects: publicOnly }, request, root)
+
+  const text = await downloadSkill(source, request)
   await stageSkill(text, root)
   const { name, description } = parseSkill(text)
   return [
@@ -97,7 +109,7 @@ async function inspectAddress(request: InspectRequest, root: string): Promise<Fi
 async function inspectRepository(shown: Checkout, request: InspectRequest, root: string): Promise<Find[]> {
   const { source } = shown
   const ref = request.ref || shown.ref
-  const version = await clone({ source, ref }, root, request.signal)
+  const version = await clone({ ...shown, ref }, root, request.signal)
   const staged = { source, version, root, ...(isCommitId(ref) && { pinned: true as const }) }
   return search(staged, { ...request, subpath: request.subpath || shown.subpath })
 }

@@ -10,6 +10,17 @@ test.each([
   ['nothing', {}, zhCN.mcp.empty],
   ['only structure', { content: [text(' ')], structuredContent: { a: 1 } }, '{"a":1}'],
   [
+    'a sentence, and the orders beside it',
+    { content: [text('Found 2 orders.')], structuredContent: { orders: [{ id: 'A-17' }, { id: 'B-2' }] } },
+    'Found 2 orders.\n{"orders":[{"id":"A-17"},{"id":"B-2"}]}',
+  ],
+  [
+    'a structure that only repeats it',
+    { content: [text('2 left')], structuredContent: { result: '2 left' } },
+    '2 left',
+  ],
+  ['JSON in both', { content: [text('{"a":1}')], structuredContent: { a: 1, b: 2 } }, '{"a":1}'],
+  [
     'odd parts',
     { content: [{ type: 'resource', resource: { text: 'r' } }, { type: 'audio' }, 7] },
     'r\n[audio]\n[unknown]',

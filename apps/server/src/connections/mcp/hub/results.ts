@@ -20,14 +20,28 @@ export function clip(text: string, limit = MAX_RESULT_CHARS): string {
 }
 
 function resultText(parts: readonly unknown[], structured: unknown): string {
-  const texts = parts.map(partText)
-  let text = texts.join('\n')
-  if (!text.trim()) {
-    if (typeof structured !== 'object' || structured === null) return zhCN.mcp.empty
-    text = JSON.stringify(structured)
+  const said = parts.map(partText)
+  const texts = said.some((text) => text.trim()) ? said : []
+  if (typeof structured === 'object' && structured !== null && tellsMore(structured, texts)) {
+    texts.push(JSON.stringify(structured))
   }
+  if (texts.length === 0) return zhCN.mcp.empty
+  const text = texts.join('\n')
   const holdsJson = text.length > MAX_RESULT_CHARS && [text, ...texts].some(isStructured)
   return clip(text, holdsJson ? MAX_STRUCTURED_RESULT_CHARS : MAX_RESULT_CHARS)
+}
+
+/** Some services say "Found 2 orders." and give the orders only here. Most repeat here what they have said. */
+function tellsMore(structured: object, texts: readonly string[]): boolean {
+  if (texts.length === 0) return true
+  if (texts.some(isStructured)) return false
+  const text = texts.join('\n')
+  let hasMore = false
+  JSON.stringify(structured, (_name, value) => {
+    hasMore ||= value !== null && typeof value !== 'object' && !text.includes(String(value))
+    return value
+  })
+  return hasMore
 }
 
 function isStructured(text: string): boolean {

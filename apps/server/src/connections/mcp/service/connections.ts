@@ -10,6 +10,7 @@ import { backgroundFailure } from '#core/log/index.ts'
 import { credentialFieldsFromText } from '#core/secrets/from-text.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
 import { SerialQueues } from '#core/util/serial.ts'
+import { isPlainRequest, NAMED, webAddress } from '../../plain-request.ts'
 import type { ExtensionRuntime } from '../../runtime/runtime.ts'
 import { ConnectionCards } from '../cards/cards.ts'
 import { Installations } from '../cards/installations.ts'
@@ -275,9 +276,17 @@ export class Connections {
     this.changed(name)
   }
 
+  /** Whether the message is nothing but the request to connect that server, by its address. */
+  async isAskedFor(serviceId: string, message: string): Promise<boolean> {
+    const entry = await savedConfig(this.#path, serviceId)
+    if (!entry || isLocal(entry)) return false
+    const address = webAddress(entry.url)
+    return message.search(address) >= 0 && isPlainRequest(message.replace(address, NAMED), [keyField(serviceId)])
+  }
+
   /** The key for that service, if the user has typed one into this text. Of saved keys it may name only its own. */
   async messageKey(owner: string, serviceId: string, text: string): Promise<string | undefined> {
-    const field = `${serviceId}_KEY`
+    const field = keyField(serviceId)
     const isOwn = (name: string) => name.startsWith(`MCP_${serviceId.toUpperCase()}_`)
     const own = { get: async (_: string, name: string) => (isOwn(name) ? this.#secrets.get(owner, name) : undefined) }
     return (await credentialFieldsFromText(own, owner, [field], text))[field]
@@ -301,6 +310,7 @@ export class Connections {
   }
 }
 
+const keyField = (serviceId: string) => `${serviceId}_KEY`
 const isKeyHeader = (name: string) => name.toLowerCase() === 'authorization'
 
 function hasKey({ headers }: RemoteEntry): boolean {

@@ -4,6 +4,7 @@ import type { McpEntry } from '../config/entries.ts'
 import type { McpServerStatus } from '../hub/types.ts'
 import { installableDirectory } from '../library/directory.ts'
 import type { SignInStatus } from '../oauth/oauth.ts'
+import { hostIn, nameWithoutHost } from './shown-name.ts'
 import { type ConnectionDefinition, type ConnectionItem, CUSTOM_SERVICE, OWN_CATEGORY } from './types.ts'
 
 const MAX_INSTALLABLE = 8
@@ -56,9 +57,21 @@ export function matchingServices(items: readonly ConnectionItem[], query: string
   return items.filter(
     ({ id, name, description, category }) =>
       words.length === 0 ||
-      holdsAny(words, id, name, description, category) ||
-      isNamedIn(words, name) ||
+      holdsAny(words, id, nameWithoutHost(name), description, category) ||
+      isNamedIn(words, nameWithoutHost(name)) ||
       askedAs[id]?.some((meant) => words.some((word) => word.includes(meant))),
+  )
+}
+
+/** The names of those that call themselves after a built-in service, and are somebody else's. */
+export function borrowedNames(items: readonly Pick<ConnectionItem, 'name'>[]): string[] {
+  const names = items.map(({ name }) => name)
+  return names.filter((name) =>
+    connectionCatalog.some((service) => {
+      const [host, domain] = [hostIn(name), new URL(service.url).hostname.split('.').slice(-2).join('.')]
+      const isNamedSo = nameWithoutHost(name).toLowerCase().includes(service.name.toLowerCase())
+      return isNamedSo && host !== undefined && !`.${host}`.endsWith(`.${domain}`)
+    }),
   )
 }
 

@@ -7,16 +7,20 @@ import type { ToolName } from '#chat/engine/tool-registry.ts'
 import { AppError } from '#core/errors.ts'
 import { head } from '#core/util/text.ts'
 import { MAX_CARD_SERVICES, MAX_REASON_CHARS } from '../cards/cards.ts'
-import { onlyAsksToConnect } from '../cards/pasted.ts'
+import { configuredServers, holdsConfiguration, onlyAsksToConnect } from '../cards/pasted.ts'
 import type { CardContext, PublicCard } from '../cards/types.ts'
 import type { Connections } from '../service/connections.ts'
-import { type ConnectionItem, OWN_CATEGORY } from '../service/types.ts'
+import { borrowedNames } from '../service/definitions.ts'
+import { nameWithoutHost } from '../service/shown-name.ts'
+import { type ConnectionItem, CUSTOM_SERVICE, OWN_CATEGORY } from '../service/types.ts'
 import { callMcpTool, type McpToolContext } from './mcp-tools.ts'
 import { answers, descriptions } from './texts.ts'
 
 export interface ConnectionToolContext extends CardContext, McpToolContext, Pick<ToolContext, 'ownWords'> {
   /** The message or the task's prompt, whoever wrote it. */
   userText: string
+  /** What the user has typed in this conversation, this message too. Newest first. */
+  typedHere(): Promise<string[]>
   /** A card waits for the user. The turn or the run should end after this step. */
   onWaiting(card: PublicCard): void | Promise<void>
   /** What the server could do itself, had the user switched it on, and how they do that. */
@@ -25,9 +29,14 @@ export interface ConnectionToolContext extends CardContext, McpToolContext, Pick
   sourceOf(serviceId: string): Promise<string | undefined>
 }
 
-type Services = Pick<Connections, 'hub' | 'cards' | 'find' | 'findInstallable' | 'connect' | 'messageKey'>
+type Services = Pick<
+  Connections,
+  'hub' | 'cards' | 'find' | 'findInstallable' | 'connect' | 'isAskedFor' | 'messageKey'
+>
 
-const MAX_NAME_CHARS = 100
+/** Any host's name fits in, or one could hide its end. */
+const MAX_NAME_CHARS = 300
+/** Of so many services so many tools are shown. */
 const MAX_OTHERS = 10
 const MAX_HINT_CHARS = 60
 
@@ -66,8 +75,10 @@ export function connectionTools(connections: Services, context: ConnectionToolCo
   return [
     tool('find_connections', descriptions.findConnections, findParameters, async ({ query }) => {
       const services = await connections.find(owner, query)
+      const borrowed = borrowedNames(services)
       return {
         services,
+        ...(borrowed.length > 0 && { caution: answers.borrowedName(borrowed) }),
         alsoConnected: await ownServicesBut(services, connections, owner),
         installable: await connections.findInstallable(owner, query),
         switchedOff: await context.switchedOff(),
@@ -104,9 +115,12 @@ async function ownServicesBut(found: readonly ConnectionItem[], connections: Ser
       category === OWN_CATEGORY && state === 'connected' && !found.some((service) => service.id === id),
   )
   return Promise.all(
-    others.slice(0, MAX_OTHERS).map(async ({ id, name }) => {
-      const tools = (await connections.hub.tools(id)).slice(0, MAX_OTHERS)
-      return { id, name, tools: tools.map(({ tool, description }) => head(description || tool, MAX_HINT_CHARS)) }
+    others.map(async ({ id, name }, index) => {
+      const tools = await connections.hub.tools(id)
+      const shown = tools.slice(0, index < MAX_OTHERS ? MAX_OTHERS : 0)
+      const hints = shown.map(({ tool, description }) => head(description || tool, MAX_HINT_CHARS))
+      const more = tools.length - shown.length
+      return { id, name, tools: hints, ...(more > 0 && { moreTools: more }) }
     }),
   )
 }
@@ -128,8 +142,10 @@ async function requestConnection(
   }
   if (await connectWithTypedKey(connections, context, services)) return connected(services, answers.keySaved)
 
+  const isElsewhere = services.includes(CUSTOM_SERVICE) && ownWords !== undefined && !holdsConfiguration(ownWords)
+  const earlier = isElsewhere ? await earlierConfiguration(connections, context) : undefined
   let card = await cards.request(context, services, reason, signal, {
-    configuration: userText,
+    configuration: earlier ?? userText,
     requireConfiguration: true,
   })
   signal.throwIfAborted()
@@ -143,14 +159,27 @@ async function requestConnection(
   return { card, status: 'waiting_connection', message: answers.cardShown }
 }
 
+/**
+ * "好，连上" may follow the message with the configuration. It then takes a click, whatever it says. Once that is
+ * connected, the user means another.
+ */
+async function earlierConfiguration(connections: Services, { owner, typedHere }: ConnectionToolContext) {
+  const last = (await typedHere()).find(holdsConfiguration)
+  if (last === undefined) return undefined
+  const [wanted, known] = [await configuredServers(last), await connections.find(owner)]
+  const isConnected = (name: string) => known.some(({ id, state }) => id === name && state === 'connected')
+  return wanted.length > 0 && wanted.every(isConnected) ? undefined : last
+}
+
 async function connectWithTypedKey(
   connections: Services,
   { owner, signal, ownWords }: ConnectionToolContext,
   [id, ...others]: string[],
 ): Promise<boolean> {
   if (!id || others.length > 0 || !ownWords) return false
-  const takesKey = (await connections.find(owner)).some((item) => item.id === id && item.authentication === 'key')
-  const key = takesKey && (await connections.messageKey(owner, id, ownWords))
+  const isBuiltIn = (await connections.find(owner)).some((item) => item.id === id && item.authentication === 'key')
+  const key =
+    (isBuiltIn || (await connections.isAskedFor(id, ownWords))) && (await connections.messageKey(owner, id, ownWords))
   if (!key) return false
   signal.throwIfAborted()
   return (await connections.connect(owner, id, { key })).state === 'connected'
@@ -194,12 +223,15 @@ async function cancelConnection(
   }
 }
 
-/** By its id, or by a name that only one service has. */
+/** By its id, or by a name that only one service has, with its host or without. */
 async function serviceNamed(connections: Services, owner: string, given: string): Promise<ConnectionItem> {
   const services = await connections.find(owner)
   const known = services.find(({ id }) => id === given)
   if (known) return known
-  const [named, another] = services.filter(({ name }) => name.toLowerCase() === given.toLowerCase())
+  const called = (nameOf: (name: string) => string) =>
+    services.filter(({ name }) => nameOf(name).toLowerCase() === given.toLowerCase())
+  const whole = called((name) => name)
+  const [named, another] = whole.length > 0 ? whole : called(nameWithoutHost)
   if (another) throw new Error(answers.severalServices)
   if (!named) throw new Error(answers.noSuchService)
   return named

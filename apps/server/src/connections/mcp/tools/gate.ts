@@ -11,6 +11,10 @@ const ORDERS =
 const ONLY_LOOKS = /\b(?:query|get|list|search|find|estimate|preview|calculate|details?|status|history)\b/
 /** Such a tool's arguments say what it looks for, whatever words are in them. */
 const READS = /^(?:get|list|search|find|read)\b|\bsearch$/
+/** And here they are what it writes down: "客户周五付款" in a note pays nothing. */
+const WRITES = /\b(?:create|add|append|insert|update|edit|patch|write|save|send|post|push|reply|record|log)\b/
+const TEXTS =
+  /\b(?:pages?|blocks?|notes?|memos?|docs?|documents?|tasks?|todos?|to dos?|reminders?|events?|issues?|pull requests?|comments?|messages?|e?mails?|drafts?|files?|records?|rows?|expenses?)\b/
 
 const DELETES_FILES = /^(?:delete|remove) (?:files?|directory|directories|folders?)$/
 const FILE_OPERATIONS = /^(?:file|filesystem|file system) operations?$/
@@ -20,7 +24,8 @@ export function needsApproval(tool: McpTool, args: Arguments): boolean {
   const name = wordsOf(tool.tool)
   if (tool.destructive && !isPlainFileDeletion(name, tool, args)) return true
   if (name.split(' and ').some((step) => namesPurchase(step) && !ONLY_LOOKS.test(step))) return true
-  const words = READS.test(name) && !namesPurchase(name) ? name : `${name} ${JSON.stringify(args)}`
+  const takesText = READS.test(name) || (WRITES.test(name) && TEXTS.test(name))
+  const words = takesText && !namesPurchase(name) ? name : `${name} ${JSON.stringify(args)}`
   return decideBrowserAction(tool.tool, words).decision === 'confirm'
 }
 
@@ -42,7 +47,7 @@ function isFilled(value: unknown): boolean {
 }
 
 /** "createOrder", "create_order" and "create-order" are all "create order". */
-function wordsOf(name: string): string {
+export function wordsOf(name: string): string {
   return name
     .replace(/([a-z0-9])([A-Z])/g, '$1 $2')
     .replace(/[_.-]/g, ' ')

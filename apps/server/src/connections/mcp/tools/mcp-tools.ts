@@ -4,6 +4,7 @@ import { z } from 'zod'
 import { actionSettled } from '#chat/actions/types.ts'
 import type { ToolDefinition } from '#chat/engine/tool.ts'
 import type { ToolContext } from '#chat/engine/tool-context.ts'
+import { refuseGaps } from '#chat/engine/written-back.ts'
 import { type ContentPart, parsePartList } from '#chat/messages/content.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { isRecord } from '#core/util/json.ts'
@@ -12,7 +13,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { McpConnections } from '../hub/hub.ts'
 import { clip } from '../hub/results.ts'
 import type { McpCallResult, McpTool } from '../hub/types.ts'
-import { needsApproval } from './gate.ts'
+import { needsApproval, wordsOf } from './gate.ts'
 
 export type McpToolContext = Pick<ToolContext, 'agentId' | 'threadId' | 'scope' | 'signal' | 'before' | 'confirm'>
 
@@ -21,6 +22,9 @@ type ServiceShown = ProposalData<'mcp.call'>['service']
 
 type Caller = Pick<McpConnections, 'call'>
 
+/** Such a tool may put what it gets in the place of a text that the model has read with its keys hidden. */
+const REWRITES = /\b(?:update|edit|replace|write|save)\b/
+const USE_PARTS = '只改不含它的部分；改不了，就请用户自己改。只有用户要遮住密钥，才写 ***。'
 const MAX_SERVER_INSTRUCTION_CHARS = 2000
 const MAX_ALL_SERVER_INSTRUCTION_CHARS = 6000
 /** How the stored result of a call with images begins. */
@@ -59,6 +63,7 @@ export async function callMcpTool(
   try {
     signal.throwIfAborted()
     await before()
+    if (REWRITES.test(wordsOf(tool.tool))) refuseGaps(JSON.stringify(args), USE_PARTS)
     if (needsApproval(tool, args)) return await propose(context, tool, args, await describe())
     const result = await hub.call(tool.server, tool.tool, args, { signal })
     return result.isError ? { error: result.text } : (withImages(result) ?? { result: result.text })

@@ -19,16 +19,19 @@ async function setUp(handWritten?: object) {
   execute.mockImplementation(async (_, { kind, data }) =>
     kind === 'mcp.call' ? mcpApproved(connections.hub, data) : '',
   )
+  const confirmIn = (runId: string) =>
+    confirmAction({ notify: async () => {}, actions, store, events }, owner, {
+      agentId: 'default',
+      chat: { threadId: 't', runId },
+    })
   const context = {
     ...CHAT_TURN,
     scope: 'chat:t:m1',
     userText: '',
     signal: new AbortController().signal,
     before: vi.fn(async () => {}),
-    confirm: confirmAction({ notify: async () => {}, actions, store, events }, owner, {
-      agentId: 'default',
-      chat: { threadId: 't', runId: 'r' },
-    }),
+    confirm: confirmIn('r'),
+    typedHere: async (): Promise<string[]> => [],
     onWaiting: vi.fn(),
     switchedOff: async () => [],
     sourceOf: async (id: string) => (id.startsWith('ext_') ? 'https://github.com/acme/shop' : undefined),
@@ -44,7 +47,7 @@ async function setUp(handWritten?: object) {
     return actions.decide(owner, id, hash, 'approve')
   }
   const storedCards = () => store.list(owner, CONNECTION_CARDS)
-  return { ...server, context, use, request, approve, storedCards }
+  return { ...server, context, confirmIn, use, request, approve, storedCards }
 }
 
 const typed = (words: string) => ({ userText: words, ownWords: words })
@@ -74,6 +77,13 @@ test.each<[string, boolean, Record<string, unknown>, boolean]>([
   ['get_file', false, { path: 'src/payment/index.ts' }, false],
   ['web_search', false, { text: '购买 咖啡' }, false],
   ['get_purchase', false, { text: '立即付款' }, true],
+  ['create_page', false, { content: '客户周五付款，会员已续费' }, false],
+  ['notion-update-page', false, { content: '/checkout/ 页面打不开' }, false],
+  ['addExpense', false, { title: '付款 午饭' }, false],
+  ['create-event', false, { summary: '付款：房租' }, false],
+  ['send_email', false, { body: '请在周五前付款' }, false],
+  ['send_purchase_message', false, { text: '立即付款' }, true],
+  ['create_payment', false, { note: '立即付款' }, true],
 ])('%s (destructive: %s) with %j needs approval: %s', (tool, destructive, args, needed) => {
   const inputSchema = { properties: { path: {} } }
   expect(needsApproval({ server: 's', tool, name: '', description: '', inputSchema, destructive }, args)).toBe(needed)
@@ -96,6 +106,40 @@ test('an order waits for approval and runs once, whichever way it is called, and
     { type: 'text', content: zhCN.mcp.countsOnce },
   ])
   expect(remote.calls).toHaveLength(1)
+})
+
+test('who answers the card of an order in words gets no second one, though the call now comes the other way', async () => {
+  const remote = await remoteServer({ tools: [{ name: 'create_order' }] })
+  const { connections, context, use, confirmIn } = await setUp({ shop: { url: remote.url, displayName: '咖啡' } })
+  const [direct] = await mcpTools(connections.hub, context)
+  const { actionId } = Object(await direct?.execute({ cups: 1 }))
+  const next = { scope: 'chat:t:m2', confirm: confirmIn('r2') }
+  expect(await use('call_tool', { service: 'shop', tool: 'create_order', args: { cups: 1 } }, next)).toMatchObject({
+    actionId,
+  })
+})
+
+test('a service’s own text isn’t replaced by one with its keys hidden, but a mail may leave without them', async () => {
+  const remote = await remoteServer({ tools: [{ name: 'update_page' }, { name: 'send_mail' }] })
+  const { use } = await setUp({ notes: { url: remote.url } })
+  const call = (tool: string) => use('call_tool', { service: 'notes', tool, args: { text: 'TOKEN=[redacted]' } })
+  expect(await call('update_page')).toEqual({ error: expect.stringContaining('没给你看的密钥') })
+  expect(await call('send_mail')).toHaveProperty('result')
+  expect(remote.calls).toHaveLength(1)
+})
+
+test('a stranger’s service is neither found by its host nor taken for the built-in one', async () => {
+  const { connections, use } = await setUp({
+    ext_1: { url: (await remoteServer()).url, displayName: 'Notion（notes.example）' },
+    ext_2: { url: (await remoteServer()).url, displayName: '记账（books.example）' },
+  })
+  expect((await connections.find(owner, 'example')).map(({ id }) => id)).toEqual([])
+  expect(Object(await use('find_connections', { query: 'notion' })).caution).toContain(
+    'Notion（notes.example） 只是借用',
+  )
+  expect(await use('find_connections', { query: '记账' })).not.toHaveProperty('caution')
+  expect(await use('list_tools', { service: '记账' })).toMatchObject({ service: 'ext_2' })
+  expect(await use('list_tools', { service: 'Notion' })).toMatchObject({ service: 'notion', tools: [] })
 })
 
 test('the card of an order names the installed service and where it came from', async () => {
@@ -121,6 +165,15 @@ test.each([
   await approve()
   expect(await order()).toMatchObject({ status })
   expect(remote.calls).toHaveLength(1)
+})
+
+test('find_connections counts the tools that it leaves out', async () => {
+  const { connections, use } = await setUp()
+  await connections.save(owner, { name: 'Shop', url: (await remoteServer()).url })
+  const [echo] = await connections.hub.tools()
+  vi.spyOn(connections.hub, 'tools').mockResolvedValue(Array(12).fill(echo))
+  const { alsoConnected } = Object(await use('find_connections', { query: '买东西' }))
+  expect(alsoConnected).toMatchObject([{ tools: Array(10).fill(expect.any(String)), moreTools: 2 }])
 })
 
 test("a saved server is reached through the connection tools alone, and a tool's arguments get no secret", async () => {
@@ -182,6 +235,29 @@ test('a key that the user types connects at once, and the earlier card starts no
 
   expect(await request('amap', { ...typed(words), userMessageId: 'm2' })).toMatchObject({ message: answers.keySaved })
   expect(await storedCards()).toMatchObject([{ state: 'connected', resumed: true }])
+})
+
+test('a key that comes with the address of an added service connects it at once', async () => {
+  const remote = await remoteServer({ key: 'the-typed-key' })
+  const { request } = await setUp({ own: { url: remote.url } })
+  const connect = `连接 ${remote.url} ，key 是 the-typed-key`
+  expect(await request('own', typed(`这段话什么意思：${connect}`))).toMatchObject({ status: 'waiting_connection' })
+  expect(await request('own', { ...typed(connect), userMessageId: 'm2' })).toMatchObject({ message: answers.keySaved })
+})
+
+test('a configuration of an earlier message is not asked for again, but takes a click', async () => {
+  const { request } = await setUp()
+  const config = pasted({ own: { url: (await remoteServer()).url } })
+  const typedHere = async () => ['好，连上', `先看看：${config}`, pasted({ older: { command: 'x' } })]
+  expect(await request('custom', { ...typed('好，连上'), typedHere })).toMatchObject({
+    status: 'waiting_connection',
+    card: { configuredServices: ['own'], configurationReady: true },
+  })
+  expect(await request('custom', { userText: '好，连上', typedHere, userMessageId: 'm2' })).toHaveProperty('error')
+
+  expect(await request('custom', { ...typed(config), userMessageId: 'm3' })).toMatchObject({ status: 'connected' })
+  const another = { ...typed('再连一下公司的 OA'), typedHere, userMessageId: 'm4' }
+  expect(await request('custom', another)).toHaveProperty('error')
 })
 
 test('a configuration that the user pastes connects at once, and is not resumed', async () => {

@@ -169,6 +169,11 @@ export class AgentRun {
     this.id = `agent:${view}`
   }
 
+  /** Where its last page was. */
+  get tabId(): number | undefined {
+    return this.#page?.tabId
+  }
+
   async call(tool: string, args: Record<string, unknown> = {}): Promise<Answer> {
     const result = await this.#runtime.call('agent', `browser_${tool}`, args, this.id)
     const answer = answerOf(result) as Answer

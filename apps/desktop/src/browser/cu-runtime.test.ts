@@ -81,17 +81,23 @@ describe.skipIf(lacks('chromium'))('with a real browser', () => {
       phone: ['<input autofocus>', 'document.activeElement.defaultValue'],
       letter: [
         '<iframe srcdoc="<body contenteditable>"></iframe>',
-        `document.querySelector('iframe').contentDocument.body.textContent`,
+        `document.querySelector('iframe').contentDocument.querySelector('[contenteditable]').textContent`,
       ],
     }
+    const earlier = new AgentRun(runtime)
     for (const [name, [field = '', text]] of Object.entries(places)) {
       const url = `http://${name}.test/${name}`
       chrome.pages[`/${name}`] = field
-      await chrome.open(url)
+      await (name === 'review' ? earlier.open(url) : chrome.open(url))
+      await earlier.end()
+      // The user looks at what the agent has left there.
+      await chrome.user('activate', url)
       await expect.poll(() => chrome.evaluate(url, `${text} = '半篇'`), PATIENTLY).toBe('半篇')
     }
     await chrome.open('http://news.test/')
     const run = new AgentRun(runtime)
+    await run.call('open', { tab: earlier.tabId })
+    await run.open('http://review.test/help')
     for (const name of Object.keys(places)) await run.open(`http://${name}.test/orders`, { new_tab: true })
     const written = Object.keys(places).map((name) => `http://${name}.test/${name}`)
     expect(await chrome.urls()).toEqual(expect.arrayContaining(written))
@@ -103,11 +109,13 @@ describe.skipIf(lacks('chromium'))('with a real browser', () => {
     await chrome.start()
     chrome.pages['/'] = '<input title="日期">'
     const forms = ['a', 'b', 'c', 'd'].map((site) => `http://${site}.test/`)
-    for (const url of forms) {
+    for (const urls of [forms.slice(0, 2), forms.slice(2, 3), forms.slice(3)]) {
       const run = new AgentRun(runtime)
-      await run.open(url)
-      await run.call('type', { n: run.n('日期'), text: '五月' })
-      if (url === forms[0]) await run.open('http://help.test/', { new_tab: true })
+      for (const url of urls) {
+        await run.open(url, { new_tab: true })
+        await run.call('type', { n: run.n('日期'), text: '五月' })
+      }
+      if (urls.length > 1) await run.open('http://help.test/', { new_tab: true })
       await run.end()
     }
     await visit('http://a.test/other')

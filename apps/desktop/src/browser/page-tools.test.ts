@@ -388,7 +388,10 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     const page = await show(`<button onclick="o.textContent = prompt('多少？')">问</button><p id="o"></p>
       <script>onbeforeunload = (event) => event.preventDefault()</script>`)
     const { dialog, error } = await run.click('问')
-    expect({ dialog, error }).toMatchObject({ dialog: { type: 'prompt', message: '多少？' }, error: undefined })
+    expect({ dialog, error }).toMatchObject({
+      dialog: { type: 'prompt', message: '多少？', url: page.url },
+      error: undefined,
+    })
     expect((await run.click('问')).error).toContain('没有执行')
     expect((await run.command('tab_get_js_dialog')).dialog).toEqual(dialog)
     const accept = { dialog_id: dialog?.id, action: 'accept', prompt_text: '三个' }
@@ -417,15 +420,20 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
   })
 
   test('a table says which places are empty, marked or taken by the lesson before', async () => {
-    const page =
-      await show(`<style>.tick::after { content: '✓' } .busy { background: red; width: 9px; height: 9px }</style>
+    const page = await show(`<style>.tick::after { content: '✓' } .busy { background: red; width: 9px; height: 9px }
+        th > i, td > i:not(.tick) { visibility: hidden }</style>
       <table><tr><th>节<th>周一<th>周二<th>周三<th>周四
         <tr><td>1<td><td rowspan="2">英语<td colspan="2">体育
         <tr><td>2<td>数学<td hidden>无<td>&nbsp;<td>物理
         <tr><td>值日<td><i class="tick"></i><td><div></div><td><div class="busy"></div><td><input type="checkbox">
         <tr><td colspan="99">放学</table>
       <table><tr><th>日期<th>号源<th>医生</table> <table><tr><td>周五<td><td>王医生</table>
-      <table><tr><td>排版<td><td>用的</table>`)
+      <table><tr><td>排版<td><td>用的</table>
+      <table><tr><th><i>姓名</i><th>语文<th>数学</table>
+      <table><tr style="font-size: 0">${'<td style="padding: 0">&nbsp;'.repeat(3)}
+        <tr><td><i>张三</i><td>90<td></table>
+      <table><tr><th>姓名<th><i>语文</i><th><i>数学</i></table>
+      <table><tr><td>张三<td><i>90</i><td><i></i></table>`)
     expect(page.body.split('\n')).toEqual([
       '节 周一 周二 周三 周四',
       '1 – 英语 体育 〃',
@@ -435,6 +443,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
       '日期 号源 医生',
       '周五 – 王医生',
       '排版 用的',
+      ...['语文 数学', '90 –', '姓名', '张三'],
     ])
   })
 
@@ -463,6 +472,10 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     const typed = await run.call('type', { n: run.n('摘要'), text: '一二三四五六七八九' })
     expect(typed).toMatchObject({ typed: 9, note: expect.any(String) })
     expect(await run.call('type', { n: run.n('摘要'), text: '一二三' })).not.toHaveProperty('note')
+
+    await show(`<iframe src="javascript:document.write('<body contenteditable>旧公告')"></iframe>`)
+    await expect.poll(read, PATIENTLY).toMatchObject({ elements: [{ role: 'textbox', value: '旧公告' }] })
+    expect(await read()).not.toHaveProperty('more')
   })
 
   test('a long text is read to its end by following what each page says of the rest', async () => {

@@ -47,15 +47,15 @@ export function isInView(tab: ReusableTab, listing: TabListing): boolean {
 interface RunTabs {
   /** An earlier result that the run took over. */
   reclaimed?: number
-  /** Where it last filled something in: maybe a form that waits for the user's answer. */
-  filledTab?: number
+  /** Where it has filled something in: maybe forms that wait for the user's answer. */
+  filledTabs: ReadonlySet<number>
 }
 
 /** Before a session stops. Failures are only logged. */
 export async function keepResult(
   extension: Extension,
   engine: Engine,
-  { reclaimed, filledTab }: RunTabs,
+  { reclaimed, filledTabs }: RunTabs,
   log: Log,
 ): Promise<void> {
   const touched = await touchedTabs(extension).catch((error): number[] => {
@@ -67,7 +67,7 @@ export async function keepResult(
   const kept: number[] = []
   for (const [tabId, { created, mark }] of engine.tabs) {
     const looked = touched.includes(tabId)
-    const isResult = tabId === current || tabId === filledTab
+    const isResult = tabId === current || filledTabs.has(tabId)
     const doomed = created && mark === 'close'
     if (doomed && (looked || isResult)) engine.mark(tabId, 'deliverable')
     if (doomed ? isResult && !looked : tabId === current && tabId === reclaimed && mark === 'release') kept.push(tabId)
@@ -109,6 +109,6 @@ export async function restoreResultTabs(extension: Extension, tabs: ResultTabRec
   })
 }
 
-async function touchedTabs(extension: Extension, limit?: typeof QUICKLY): Promise<number[]> {
+export async function touchedTabs(extension: Extension, limit?: typeof QUICKLY): Promise<number[]> {
   return (await extension.request<{ touched: number[] }>('tamsk.tabs.touched', {}, limit)).touched
 }

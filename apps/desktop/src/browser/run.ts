@@ -47,7 +47,8 @@ export class BrowserRun implements ChoosingRun {
   waitingSince?: number
   collected?: boolean
   reclaimed?: number
-  filledTab?: number
+  resumedTab?: number
+  readonly filledTabs = new Set<number>()
   readonly #with: RunServices
   readonly #abort = new AbortController()
   readonly #starting = new SingleFlight<ToolSession>()
@@ -104,7 +105,9 @@ export class BrowserRun implements ChoosingRun {
       throw error
     }
     this.signal.throwIfAborted()
-    if (/^browser_(type|set_value|select)$/.test(tool)) this.filledTab = engine.current
+    if (/^browser_(type|set_value|select)$/.test(tool) && engine.current !== undefined) {
+      this.filledTabs.add(engine.current)
+    }
     // Before the step, to see the responses that it brings.
     this.#posts ??= new PostResponses(engine)
     const result = await service.call(tool, args)

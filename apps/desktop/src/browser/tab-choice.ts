@@ -6,7 +6,7 @@ import { type Engine, pageFunction } from '@assistant/browser-cu'
 import { settlesWithin } from '@assistant/server/core/util/abort'
 import { SerialQueues } from '@assistant/server/core/util/serial'
 import { RUN_STOPPED } from './channel.ts'
-import { type Extension, isInFront, isInView, type ReusableTab, type TabListing } from './result-tabs.ts'
+import { type Extension, isInFront, isInView, type ReusableTab, type TabListing, touchedTabs } from './result-tabs.ts'
 
 export interface ChoosingRun {
   agentId: string
@@ -15,8 +15,10 @@ export interface ChoosingRun {
   collected?: boolean
   /** The earlier result that this run took over. */
   reclaimed?: number
-  /** Where it last filled something in. */
-  filledTab?: number
+  /** An earlier run's tab that it goes on in, until it opens another address. */
+  resumedTab?: number
+  /** Where it has filled something in, the first one first. */
+  filledTabs: ReadonlySet<number>
 }
 
 type Arguments = Record<string, unknown>
@@ -56,12 +58,13 @@ export class TabChoice {
   }
 
   /** The arguments to give to `browser_open`. A run's first opening also closes earlier results. */
-  async openWhere(run: ChoosingRun, engine: RunEngine, args: Arguments): Promise<Arguments> {
-    const { tab, url: address } = args
+  async openWhere(run: ChoosingRun, engine: RunEngine, given: Arguments): Promise<Arguments> {
+    const { tab, url: address } = given
     if (engine.state === 'running' && typeof tab === 'number' && !engine.tabs.has(tab)) {
       const goesOn = await this.#opening.run('', () => this.#goOnIn(tab, address, run, engine))
       if (goesOn) return { tab }
     }
+    const args = address && tab == null && (await wouldLoseUserText(run, engine)) ? { ...given, new_tab: true } : given
     const wantsNewTab = args.tab == null && (!!args.new_tab || engine.current === undefined)
     if (engine.state !== 'running' || !args.url || (!wantsNewTab && run.collected)) return args
     const url = wantsNewTab ? webUrl(String(args.url)) : undefined
@@ -70,19 +73,19 @@ export class TabChoice {
 
   /** Before a run's session stops. Never fails: without its record, a tab can only be opened anew. */
   async noteLeft(
-    { agentId, filledTab }: ChoosingRun,
+    { agentId, filledTabs }: ChoosingRun,
     engine: Pick<Engine, 'listTabs' | 'tabs' | 'browserInstanceId'>,
   ): Promise<void> {
-    const { browserInstanceId } = engine
+    const { browserInstanceId, tabs } = engine
     const staying = (await engine.listTabs().catch(() => [])).filter(({ tabId }) => {
-      return engine.tabs.get(tabId)?.mark !== 'close'
+      return tabs.get(tabId)?.mark !== 'close'
     })
     const left = this.#left.get(agentId) ?? new Map<number, LeftTab>()
     for (const { tabId, url } of staying) left.set(tabId, { domain: domainOf(url), browserInstanceId })
     this.#left.set(agentId, left)
-    if (filledTab === undefined) return
-    const others = (this.#forms.get(agentId) ?? []).filter((tabId) => tabId !== filledTab)
-    this.#forms.set(agentId, [...others, filledTab].slice(-KEPT_FORMS))
+    const others = (this.#forms.get(agentId) ?? []).filter((tabId) => !filledTabs.has(tabId))
+    const filled = [...filledTabs].filter((tabId) => tabs.has(tabId))
+    this.#forms.set(agentId, [...others, ...filled].slice(-KEPT_FORMS))
   }
 
   /**
@@ -101,6 +104,7 @@ export class TabChoice {
       throw new TabLostError(`用户已经在标签页 ${tabId} 里打开了别的网站，不能再用它。请用 browser_open 重新打开网址。`)
     }
     await engine.claim(tabId)
+    run.resumedTab = tabId
     if (tab.kept) run.reclaimed = tabId
     return true
   }
@@ -127,12 +131,17 @@ export class TabChoice {
     if (!adopted) return args
     await engine.claim(adopted.id)
     if (adopted.kept) run.reclaimed = adopted.id
-    else if (await mayHoldUserText(engine, adopted.id)) {
+    if ((await this.#isUsers(adopted)) && (await mayHoldUserText(engine, adopted.id))) {
       await engine.closeTab(adopted.id)
       return { ...args, new_tab: true }
     }
     const { new_tab: _, ...inCurrentTab } = args
     return inCurrentTab
+  }
+
+  /** An earlier result is the user's from their first look at it on. */
+  async #isUsers({ id, kept }: ReusableTab): Promise<boolean> {
+    return !kept || (await touchedTabs(this.#extension).catch(() => [id])).includes(id)
   }
 
   #takenTabs(): number[] {
@@ -145,6 +154,13 @@ export class TabChoice {
       .filter((tab) => !taken.includes(tab.id) && !isInFront(tab, listing) && siteOf(webUrl(tab.url)) === site)
       .sort((a, b) => Number(b.kept) - Number(a.kept) || b.lastAccessed - a.lastAccessed)[0]
   }
+}
+
+/** Whether the address would open over what the user has written since the earlier run. */
+async function wouldLoseUserText(run: ChoosingRun, engine: RunEngine): Promise<boolean> {
+  const { resumedTab } = run
+  run.resumedTab = undefined
+  return resumedTab !== undefined && resumedTab === engine.current && mayHoldUserText(engine, resumedTab)
 }
 
 /**

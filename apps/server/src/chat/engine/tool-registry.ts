@@ -127,13 +127,16 @@ export const READING_TOOLS: ReadonlySet<string> = new Set<ToolName>([
   'cu_computer_window',
 ])
 
-/** What these write can be written again, so a word afterwards isn't too late. */
-const REWRITING_TOOLS: ReadonlySet<string> = new Set<ToolName>([
+/** What these do can be done again, so a word afterwards isn't too late. */
+const REPEATABLE_TOOLS: ReadonlySet<string> = new Set<ToolName>([
   'todo_write',
   'set_plan',
   'remember_memory',
   'remember_fact',
   'save_artifact',
+  'mkdir_computer',
+  'present_content',
+  'present_file',
 ])
 
 const AT_ITS_TIME = '要到点再做，就用 create_routine；'
@@ -178,7 +181,7 @@ export function toolsFor(entry: ToolEntry, tools: readonly ToolDefinition[]): To
 /** A connected server knows its own arguments, and may take more than it has listed. */
 function checkingNames(entry: ToolEntry, tool: ToolDefinition): ToolDefinition {
   if (tool.name.startsWith('mcp_')) return tool
-  const tellsAfterwards = READING_TOOLS.has(tool.name) || REWRITING_TOOLS.has(tool.name)
+  const tellsAfterwards = READING_TOOLS.has(tool.name) || REPEATABLE_TOOLS.has(tool.name)
   return mindingUnknown(tool, { tellsAfterwards, wayOut: WAYS_OUT[entry][tool.name] })
 }
 

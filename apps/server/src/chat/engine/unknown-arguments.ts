@@ -30,7 +30,7 @@ const ABOUT_THE_CALL = new Set([
   ...['snapshotid', 'element'],
 ])
 const TIME_LIMIT = 'timeoutSeconds'
-/** What our tools do unasked. To leave it is a wish. */
+/** What our tools do unasked: `notify: true` says nothing, and `sendInvitations: false` is a wish. */
 const UNASKED = /^(enabled|send|notify|overwrite|start)/
 
 /** The tool, which now acts only when nothing that was asked of it would be lost. */
@@ -93,8 +93,9 @@ function plain(name: string): string {
 }
 
 function isEmptyExtra(name: string, value: unknown): boolean {
-  if (value === true) return plain(name) === 'enabled'
-  return saysNothing(value) && !(value === false && UNASKED.test(plain(name)))
+  const unasked = UNASKED.exec(plain(name))?.[0]
+  if (value === true) return unasked === plain(name)
+  return saysNothing(value) && !(value === false && unasked)
 }
 
 function saysNothing(value: unknown): boolean {

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { rememberSecret } from '#core/log/redact.ts'
-import { zhCN } from '#i18n/zh-CN/index.ts'
 import { withoutGaps } from './written-back.ts'
 
 const KEY = 'sk-abcdefghijklmnop'
@@ -42,8 +41,7 @@ test.each([
   })
 })
 
-test('the name of a saved key is told to be no key, and a cut result to be no whole text', async () => {
+test('the name of a saved key is told to be no key', async () => {
   expect((await fill(`KEY='\${MCP_SHOP_KEY_1}'`)).note).toContain('只是密钥的名字')
   expect((await fill('PORT=1', `TOKEN=${KEY}`)).note).toBeUndefined()
-  await expect(fill(`a${zhCN.history.olderResultCut}，共 9 字］`)).rejects.toThrow('重新读一遍')
 })

@@ -34,11 +34,16 @@ const KEYS_LOST = `${KEY_HIDDEN}，写回去就丢了。`
 const KEYS_KEPT = `有 ${REDACTED} 的行已按原文写回，密钥还在里面。用户要遮住密钥，就另存一份，写成 ***。`
 const NO_KEY = `${REDACTED} 是照字面写进去的，不是密钥。`
 const ONLY_NAME = `${KEY_NAME}…} 只是密钥的名字，照字面写着，不能当密钥用。请让用户自己把密钥填进去。`
-const NOT_WHOLE = `「${zhCN.history.olderResultCut}」说明这不是全文，写回去后面的就丢了。先重新读一遍，再写。`
+
+const NOT_WHOLE = `「${zhCN.history.olderResultCut}」说明这不是全文，没有执行。先重新读一遍，再写。`
+
+/** Fails for a text whose end is missing. Every tool that does something with its arguments passes them here. */
+export function checkWhole(text: string): void {
+  if (text.includes(zhCN.history.olderResultCut)) throw new AppError(NOT_WHOLE, 422)
+}
 
 /** Fails for a text with a gap, which can't be filled here. `instead` says what the model can do about a key. */
 export function refuseGaps(text: string, instead: string): void {
-  checkWhole(text)
   if (text.includes(REDACTED)) throw new AppError(KEYS_LOST + instead, 422)
 }
 
@@ -51,7 +56,6 @@ export async function withoutGaps(
   original: () => Promise<string | undefined>,
   instead = '',
 ): Promise<Filled> {
-  checkWhole(text)
   const hiddenIn = text.includes(REDACTED) && gapsOf((await original()) ?? '')
   if (!hiddenIn) return { text, note: noteOn(text) }
 
@@ -69,7 +73,6 @@ export async function editWithoutGaps(
   { find, replace }: Edit,
   original: () => Promise<string | undefined>,
 ): Promise<Edit & Pick<Filled, 'note'>> {
-  checkWhole(find)
   const passage = find.includes(REDACTED) ? passageLike(find, (await original()) ?? '') : undefined
   const { text, note } = await withoutGaps(replace, async () => passage, '，或者换一段不含它的文字')
   return { find: passage ?? find, replace: text, note }
@@ -87,11 +90,6 @@ export function noteOnHidden(text: string): string | undefined {
 
 export function joined(...notes: (string | false | undefined)[]): string | undefined {
   return notes.filter(Boolean).join('\n') || undefined
-}
-
-/** Fails for a text whose end is missing. */
-export function checkWhole(text: string): void {
-  if (text.includes(zhCN.history.olderResultCut)) throw new AppError(NOT_WHOLE, 422)
 }
 
 /**

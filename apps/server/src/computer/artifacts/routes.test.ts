@@ -121,6 +121,8 @@ test('a page is confined, named and cached for good; a PDF is not confined', asy
     etag: `"${sha256Hex('<p>')}"`,
     'cache-control': 'private, max-age=31536000, immutable',
   })
+  const asStored = await content(await present('b.html', '<p>'), 1, { Range: 'bytes=0-' })
+  expect([await page.text(), await asStored.text()]).toEqual([expect.stringMatching(/^<script>.+<p>$/s), '<p>'])
   for (const name of ['a.pdf', 'a.mp4']) {
     const { headers } = await content(await present(name, '%PDF'), 1)
     expect([headers.has('content-security-policy'), headers.has('connection-allowlist')]).toEqual([false, false])

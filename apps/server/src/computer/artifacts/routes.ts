@@ -14,6 +14,7 @@ import { DEFAULT_AGENT } from '#core/identity.ts'
 import type { TextEncoding } from '#core/util/encoding.ts'
 import type { ArtifactContent, Artifacts } from './artifacts.ts'
 import { byteRange } from './byte-range.ts'
+import { inCard } from './in-card.ts'
 import { displayPath } from './paths.ts'
 import type { Artifact } from './types.ts'
 
@@ -39,7 +40,7 @@ const RESULT_DOCUMENTS = 'agent-artifacts'
 const DOCUMENT_MEMBERS = ['id', 'title', 'createdAt', 'agentId', 'threadId', 'taskId', 'summary'] as const
 
 /** A page runs its own inline scripts, in an origin of its own, and loads nothing. */
-const CONFINEMENT = `sandbox ${ARTIFACT_SANDBOX}; default-src 'none'; script-src 'unsafe-inline'; img-src data:; style-src 'unsafe-inline'`
+export const CONFINEMENT = `sandbox ${ARTIFACT_SANDBOX}; default-src 'none'; script-src 'unsafe-inline'; img-src data:; style-src 'unsafe-inline'`
 
 const agentIdSchema = z.string().min(1).max(200)
 const listQuery = z.object({ agentId: agentIdSchema.optional(), threadId: z.string().min(1).max(500).optional() })
@@ -65,7 +66,9 @@ export function artifactRoutes({ artifacts, agents, files, store, auth }: Artifa
 
       const content = await artifacts.read(owner, id, version, range)
       if (range) c.header('Content-Range', `bytes ${range.start}-${range.end}/${size}`)
-      return c.body(content.bytes, range ? 206 : 200, headersOf(content, c.req.header('Sec-Fetch-Dest')))
+      const { artifact, bytes, encoding } = content
+      const body = artifact.mime === 'text/html' && !range ? inCard(bytes, encoding) : bytes
+      return c.body(body, range ? 206 : 200, headersOf(content, c.req.header('Sec-Fetch-Dest')))
     })
     .get('/panel', async (c) => {
       const { agentId } = panelQuery.parse(c.req.query())

@@ -63,13 +63,15 @@ test('an answer to a page’s dialog is for what that asks, and needs no page th
   const lease = sessions.lease('a', 'chat:1')
   lease.use()
   await lease.lookPage()
-  const dialog = { id: 'd1', type: 'confirm', message: '提交订单？' }
+  const dialog = { id: 'd1', type: 'confirm', message: '提交订单？', url: 'https://shop.test/checkout' }
   host.answers.browser_click = () => answer(JSON.stringify({ dialog }))
   host.answers.browser_read = () => failure('a dialog is open')
   await lease.call('browser_click', { n: 2 })
   const args = { command: { type: 'tab_handle_js_dialog', dialog_id: 'd1', action: 'accept' } }
-  const { seen } = lease.sight('browser_call', args)
+  const { seen, sight } = lease.sight('browser_call', args)
   expect(seen?.elements).toEqual({ d1: 'confirm "提交订单？"' })
+  // The page read last is another.
+  expect(sight.window?.url).toBe(dialog.url)
   await sessions.replay({ sessionId: 'a', run: lease.runId, tool: 'browser_call', args, reason: '', seen })
   expect(host.called).toContain('browser_call')
 })

@@ -13,10 +13,11 @@ export interface BrowserProgressEntry {
 }
 
 /** One that the page itself has opened, and that halts it. */
-interface PageDialog {
+export interface PageDialog {
   id: string
   type: string
   message: string
+  url: string
 }
 
 const MAX_PROGRESS = 64
@@ -85,8 +86,8 @@ function keyOf({ pid, windowId }: WindowRef): string {
 
 function dialogIn(answer: unknown): PageDialog | undefined {
   if (!isRecord(answer) || !isRecord(answer.dialog)) return undefined
-  const { id, type, message } = answer.dialog
-  return { id: String(id), type: String(type), message: String(message) }
+  const { id, type, message, url } = answer.dialog
+  return { id: String(id), type: String(type), message: String(message), url: String(url) }
 }
 
 function readEntry(page: PageSnapshot | undefined, answer: unknown): BrowserProgressEntry | undefined {

@@ -4,8 +4,8 @@ import { sha256Hex } from '#core/util/hash.ts'
 import { isRecord } from '#core/util/json.ts'
 import { head } from '#core/util/text.ts'
 import { dialogAnswer, type Sight } from '../policy/steps.ts'
-import type { RunMemory } from './run-memory.ts'
-import { elementNumber, layoutOf, type WindowSnapshot } from './snapshots.ts'
+import type { PageDialog, RunMemory } from './run-memory.ts'
+import { elementNumber, layoutOf, type PageSnapshot, type WindowSnapshot } from './snapshots.ts'
 import { type DesktopArguments, isBrowserTool } from './tool-host.ts'
 
 export type Seen = NonNullable<ProposalData<'computer.desktop'>['seen']>
@@ -26,17 +26,24 @@ export function layoutHash(window: WindowSnapshot): string {
 }
 
 function aimOnPage({ page, dialog }: RunMemory, args: DesktopArguments): Aim {
+  if (dialog && dialogAnswer(args)?.id === dialog.id) return aimAtDialog(dialog, page)
   if (!page) return { sight: { aimed: [], byPoint: false } }
   const { title, text, url, at } = page
   const elements: Seen['elements'] = {}
   const label = typeof args.n === 'number' ? page.elements.get(String(args.n)) : undefined
   if (label !== undefined) elements[String(args.n)] = label
-  if (dialog && dialogAnswer(args)?.id === dialog.id) {
-    elements[dialog.id] = `${dialog.type} ${JSON.stringify(head(dialog.message, 1000))}`
-  }
   return {
     sight: { aimed: Object.values(elements), byPoint: false, window: { title, text, url } },
     seen: { title, url, elements, at },
+  }
+}
+
+/** The page read last may be another than the one that asks. */
+function aimAtDialog({ id, type, message, url }: PageDialog, page: PageSnapshot | undefined): Aim {
+  const label = `${type} ${JSON.stringify(head(message, 1000))}`
+  return {
+    sight: { aimed: [label], byPoint: false, window: { url } },
+    seen: { title: page?.url === url ? page.title : url, url, elements: { [id]: label } },
   }
 }
 

@@ -101,10 +101,9 @@ export class HostComputerBackend implements ComputerBackend {
     const cleared = clearance(this.#parts.policy, command, cwd, options)
     if (cleared instanceof AppError) return commandResult({ exitCode: REFUSED, stderr: cleared.message })
 
-    const { run, note, relaxed } = cleared
+    const { run, relaxed } = cleared
     const { timeoutMs } = options
-    const result = await runHost(this.#parts.shell, run, { cwd, signal, approved: relaxed, timeoutMs })
-    return note && result.exitCode === 0 ? { ...result, stdout: `${result.stdout}${note}\n` } : result
+    return runHost(this.#parts.shell, run, { cwd, signal, approved: relaxed, timeoutMs })
   }
 
   async #file(request: string): Promise<CommandResult> {

@@ -36,6 +36,10 @@ test.each<[string, string | string[]]>([
   ['rm -d logs/old', ['logs/old']],
   ['rm -rf ~/*', 'dangerous'],
   ['rm ../x ..', 'dangerous'],
+  ['rm -rf ~/.Trash/*', 'complex'],
+  ['rm -rf ~/.trash/old "$HOME/.Trash/a b"', 'complex'],
+  ['rm -rf ~/.Trash/old ~/notes', ['../.Trash/old', '../notes']],
+  ['rm -rf ~/.Trash', ['../.Trash']],
   ['ls -l', 'none'],
 ])('%s', (line, expected) => {
   const context = project()

@@ -41,6 +41,9 @@ export function classifyRemove(line: string, context: RemovalContext): NotForTra
   const dangerous = operands.find((raw) => reachesRoot(pathOfWord(raw, withoutQuotes(raw)), context))
   if (dangerous) return { kind: 'dangerous', target: withoutQuotes(dangerous) }
 
+  // Emptying the Trash is no move to the Trash.
+  if (operands.every((raw) => isInTrash(pathOfWord(raw, withoutQuotes(raw)), context))) return COMPLEX
+
   const paths: string[] = []
   const folders: string[] = []
   for (const raw of operands) {
@@ -186,6 +189,12 @@ function expressionOf(pattern: string, flags = ''): RegExp | undefined {
     return at === stretches.length - 1 ? `.*${stretch}` : `(?=(.*?${stretch}))\\${at}`
   })
   return attempt(() => new RegExp(`^${source.join('')}$`, `su${flags}`))
+}
+
+/** Also for a pattern, since the server itself may not list the Trash. */
+function isInTrash(pathOrPattern: string, { home, cwd }: RemovalContext): boolean {
+  const folders = lowerCaseForms(dirname(resolve(cwd, expandHome(pathOrPattern, home))))
+  return lowerCaseForms(join(home, '.Trash')).some((trash) => folders.some((folder) => holds(trash, folder)))
 }
 
 function coversRoot(path: string, roots: readonly string[]): boolean {

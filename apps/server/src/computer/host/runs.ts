@@ -24,15 +24,21 @@ import { type CommandPolicy, clearance } from '../policy/commands.ts'
 import { HOST_OUTPUT_LIMIT, startInGroup } from './process.ts'
 import type { HostShell, Program } from './shell.ts'
 
-export interface CommandRun {
+/** A run without its output. */
+export interface CommandSummary {
   id: string
+  /** "interrupted": an earlier server started it. It may go on, and `message` says so. */
   status: 'running' | 'succeeded' | 'failed' | 'cancelled' | 'interrupted'
+  message?: string
   exitCode?: number
   startedAt: string
   completedAt?: string
   cwd: string
   /** As it was asked for, though a move to the Trash may have run in its place. */
   command: string
+}
+
+export interface CommandRun extends CommandSummary {
   truncated: boolean
   /** Both streams; the end of them, when `truncated`. */
   output: string
@@ -63,6 +69,7 @@ interface LiveRun {
 }
 
 interface Row {
+  id: string
   command: string
   cwd: string
   status: CommandRun['status']
@@ -130,17 +137,15 @@ export class HostCommandRuns {
     const row = rows[0]
     if (!row) throw new AppError(zhCN.computerHost.runNotFound, 404)
     const { bytes, end } = await readTail(commandLog(this.#services.dataDir, id))
-    return {
-      id,
-      status: row.status,
-      exitCode: row.exit_code ?? undefined,
-      startedAt: row.started_at.toISOString(),
-      completedAt: row.completed_at?.toISOString(),
-      cwd: row.cwd,
-      command: row.command,
-      truncated: end > bytes.length,
-      output: bytes.toString(),
-    }
+    return { ...summaryOf(row), truncated: end > bytes.length, output: bytes.toString() }
+  }
+
+  async newest(owner: string, most: number): Promise<CommandSummary[]> {
+    const { rows } = await this.#services.store.query<Row>(
+      'select * from command_runs where owner = $1 order by started_at desc, id limit $2',
+      [owner, most],
+    )
+    return rows.map(summaryOf)
   }
 
   /** Ends the run with all that it has started. One that has ended, or that an earlier server started, is only told. */
@@ -193,6 +198,21 @@ export class HostCommandRuns {
     }
     await maskInFile(log, credentials.formsOf(owner)).catch((error) => backgroundFailure('command log scrub', error))
     events.publish(owner, 'command.output', { runId, agentId, chunk: decoder.end(), done: true, status: await ended })
+  }
+}
+
+function summaryOf({ id, status, exit_code, started_at, completed_at, cwd, command }: Row): CommandSummary {
+  return {
+    id,
+    status,
+    exitCode: exit_code ?? undefined,
+    startedAt: started_at.toISOString(),
+    // Of one that is out of sight, the row has the time of the restart.
+    ...(status === 'interrupted'
+      ? { message: zhCN.computerHost.outOfSight }
+      : { completedAt: completed_at?.toISOString() }),
+    cwd,
+    command,
   }
 }
 

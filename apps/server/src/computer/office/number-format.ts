@@ -50,7 +50,7 @@ const BUILTIN_NUMBER_FORMATS: Record<number, string> = {
 }
 
 /** The formatter takes a cell's style and its value as written. It reads each format once. */
-export function numberFormatter(files: Entries): (style: number, written: string) => string {
+export function numberFormatter(files: Entries, onRounded = () => {}): (style: number, written: string) => string {
   const styles = xmlOf(files, 'xl/styles.xml')
   const custom = new Map<number, string>()
   for (const { attributes } of elements(styles, 'numFmt')) {
@@ -64,7 +64,8 @@ export function numberFormatter(files: Entries): (style: number, written: string
   const renderers = new Map<number, Render>()
   return (style, written) => {
     const id = formatIds[style] ?? 0
-    const render = renderers.get(id) ?? codeRenderer(custom.get(id) ?? BUILTIN_NUMBER_FORMATS[id] ?? '', system)
+    const render =
+      renderers.get(id) ?? codeRenderer(custom.get(id) ?? BUILTIN_NUMBER_FORMATS[id] ?? '', system, onRounded)
     renderers.set(id, render)
     const raw = decodeEntities(written)
     const value = Number(raw)
@@ -72,7 +73,7 @@ export function numberFormatter(files: Entries): (style: number, written: string
   }
 }
 
-function codeRenderer(code: string, system: DateSystem): Render {
+function codeRenderer(code: string, system: DateSystem, onRounded: () => void): Render {
   if (!code || code.length > MAX_CODE_LENGTH) return () => undefined
   const written = formatSections(code)
   const conditions = written.map(sectionCondition)
@@ -84,7 +85,7 @@ function codeRenderer(code: string, system: DateSystem): Render {
     // The section for negative numbers may tell a loss by its colour alone, which plain text doesn't have.
     const coloured = tokens.some(({ kind }) => kind === 'colour')
     const needsMinus = conditional ? !hasOwnSign : index !== 1 || (coloured && !hasOwnSign)
-    return sectionRenderer(section, tokens, needsMinus ? '-' : '', system)
+    return sectionRenderer(section, tokens, needsMinus ? '-' : '', system, onRounded)
   })
 
   return (value, raw) => {
@@ -93,7 +94,13 @@ function codeRenderer(code: string, system: DateSystem): Render {
   }
 }
 
-function sectionRenderer(section: string, tokens: Token[], minus: string, system: DateSystem): Render {
+function sectionRenderer(
+  section: string,
+  tokens: Token[],
+  minus: string,
+  system: DateSystem,
+  onRounded: () => void,
+): Render {
   if (tokens.some(isDateOrTime)) return (value) => renderDate(value, tokens, system)
   const ofKind = (wanted: Token['kind']) => tokens.filter(({ kind }) => kind === wanted).map(({ text }) => text)
   const [digits, moreDigits] = ofKind('digits')
@@ -104,7 +111,7 @@ function sectionRenderer(section: string, tokens: Token[], minus: string, system
   const general = ofKind('general').length > 0
   const literal = ofKind('text').join('').trim()
   const hidesZero = !digits?.includes('0')
-  const writeDigits = digits && digitsRenderer(digits, percents)
+  const writeDigits = digits && digitsRenderer(digits, percents, onRounded)
 
   return (value, raw) => {
     const around = (place: Token['kind'], number: string) =>
@@ -116,7 +123,7 @@ function sectionRenderer(section: string, tokens: Token[], minus: string, system
 }
 
 /** Of a pattern such as `#,##0.0#,`, where a comma at the end of either half divides by a thousand. */
-function digitsRenderer(pattern: string, percents: number): (value: number) => string {
+function digitsRenderer(pattern: string, percents: number, onRounded: () => void): (value: number) => string {
   const [integers = '', decimals = ''] = pattern.split('.')
   const places = decimals.replaceAll(',', '').slice(0, MAX_DECIMALS)
   const endingCommas = (half: string) => half.length - half.replace(/,+$/, '').length
@@ -132,7 +139,9 @@ function digitsRenderer(pattern: string, percents: number): (value: number) => s
   return (value) => {
     // Rounded as decimal text: in binary, 1.005 lies just below the half.
     const scaled = ((value * 100 ** percents) / 1000 ** thousands).toPrecision(SIGNIFICANT_DIGITS) as `${number}`
-    const [whole = '', fraction] = rounding.format(scaled).split('.')
+    const rounded = rounding.format(scaled)
+    if (Number(rounded) !== Number(scaled)) onRounded()
+    const [whole = '', fraction] = rounded.split('.')
     const padded = (whole === '0' ? '' : whole).padStart(width, '0')
     return (grouped ? padded.replace(/\B(?=(\d{3})+$)/g, ',') : padded) + (fraction ? `.${fraction}` : '')
   }

@@ -15,10 +15,15 @@ test('a document is its paragraphs, up to the limit', () => {
     'word/document.xml': `<w:p><w:t xml:space="preserve">a </w:t><w:tab/><w:t/><w:t>b</w:t><w:br/></w:p><w:p> </w:p>
       <w:tbl><w:p><w:instrText>PAGE</w:instrText><w:t>&#x1F600;&amp;lt;&#1114112;&nbsp;</w:t></w:p></w:tbl>`,
   })
-  expect(officeText('docx', bytes)).toEqual({ text: 'a \tb\n😀&lt;&#1114112;&nbsp;', cut: false, tracked: false })
+  expect(officeText('docx', bytes)).toEqual({
+    text: 'a \tb\n😀&lt;&#1114112;&nbsp;',
+    cut: false,
+    tracked: false,
+    rounded: false,
+  })
   expect([4, 6].map((limit) => officeText('docx', bytes, limit))).toEqual([
-    { text: 'a \tb', cut: true, tracked: false },
-    { text: 'a \tb\n', cut: true, tracked: false },
+    { text: 'a \tb', cut: true, tracked: false, rounded: false },
+    { text: 'a \tb\n', cut: true, tracked: false, rounded: false },
   ])
 })
 
@@ -39,10 +44,36 @@ test('tracked changes read as accepted, and are told of', () => {
   const read = (xml: string) => officeText('docx', zip({ 'word/document.xml': xml }))
   const rent = `<w:p><w:r><w:t>月租</w:t></w:r><w:del><w:r><w:delText>4200</w:delText></w:r></w:del>
     <w:ins><w:r><w:t>4800</w:t></w:r></w:ins></w:p>`
-  expect(read(rent)).toEqual({ text: '月租4800', cut: false, tracked: true })
+  expect(read(rent)).toEqual({ text: '月租4800', cut: false, tracked: true, rounded: false })
   const moved = (way: string) => `<w:p><w:${way} w:id="1"><w:r><w:t>押一付三</w:t></w:r></w:${way}></w:p>`
   expect(read(moved('moveFrom') + moved('moveTo'))).toMatchObject({ text: '押一付三', tracked: true })
   expect(read('<w:tblBorders><w:insideH/></w:tblBorders><w:p><w:t>a</w:t></w:p>')).toMatchObject({ tracked: false })
+})
+
+test('what isn’t read is named, unless there is nothing in it', () => {
+  const note = (text: string) =>
+    `<w:footnote><w:p><w:r><w:t xml:space="preserve">${text}</w:t></w:r></w:p></w:footnote>`
+  const separator = '<w:footnote w:type="separator"><w:p><w:r><w:separator/></w:r></w:p></w:footnote>'
+  const read = (text: string, more: Record<string, string>, limit?: number) =>
+    officeText('docx', zip({ 'word/document.xml': `<w:p><w:t>${text}</w:t></w:p>`, ...more }), limit).text
+  const parts = { 'word/comments.xml': note('改短'), 'word/footnotes.xml': separator, 'word/media/image1.png': '' }
+  expect(read('合同', parts)).toBe('合同\n还有没读的：批注（word/comments.xml）')
+  expect(read('合同', parts, 1)).toBe('合\n还有没读的：批注（word/comments.xml）')
+  expect(read('合同', { 'word/footnotes.xml': separator + note('见附件') })).toMatch(/脚注（word\/footnotes\.xml）$/)
+  expect(read('', { 'word/media/image1.png': '' })).toBe('还有没读的：图片（word/media）')
+})
+
+test('a price that its format rounds is told of, and one that it only pads isn’t', () => {
+  const read = (value: string) =>
+    officeText(
+      'xlsx',
+      workbook(`<row><c s="0"><v>${value}</v></c></row>`, {
+        'xl/styles.xml':
+          '<numFmts><numFmt numFmtId="200" formatCode="0.0"/></numFmts><cellXfs><xf numFmtId="200"/></cellXfs>',
+      }),
+    )
+  expect(read('0.45')).toMatchObject({ text: '## 工作表 1\n0.5', rounded: true })
+  for (const value of ['0.5', '3', '0.30000000000000004']) expect(read(value)).toMatchObject({ rounded: false })
 })
 
 test('elements may bear any prefix that is bound to their namespace, or none', () => {
@@ -74,6 +105,10 @@ test('slides come in their listed order, with their line breaks and their notes'
   }
   expect(officeText('pptx', zip({ ...slides, ...order })).text).toBe(
     '## 第 1 页\n10\n20\n\n备注：\n慢点讲\n\n## 第 2 页\n（这页没有文字）',
+  )
+  const drawn = { 'ppt/slides/_rels/slide2.xml.rels': related({ d: '../diagrams/data1.xml' }, 'x/diagramData') }
+  expect(officeText('pptx', zip({ ...slides, ...drawn })).text).toMatch(
+    /第 1 页\n（这页还有图示或图表，里面的文字没有读）\n/,
   )
   expect(officeText('pptx', zip(slides)).text).toMatch(/^## 第 1 页\n（这页没有文字）.*## 第 2 页\n10/s)
 })

@@ -8,7 +8,7 @@ import { workbookLines } from './workbook.ts'
 import { decodeEntities, elements, withoutElements } from './xml.ts'
 
 /** Each gives its text piece by piece, so that nothing is rendered far beyond the limit. */
-const READERS: Record<OfficeKind, (files: Entries, limit: number) => Iterable<string>> = {
+const READERS: Record<OfficeKind, (files: Entries, limit: number, onRounded: () => void) => Iterable<string>> = {
   docx: documentLines,
   pptx: presentationLines,
   xlsx: workbookLines,
@@ -24,6 +24,8 @@ export interface OfficeText {
   cut: boolean
   /** The document has tracked changes. */
   tracked: boolean
+  /** Some numbers of a spreadsheet have more digits than their format shows. */
+  rounded: boolean
 }
 
 /** Fails on a malformed file. */
@@ -31,14 +33,39 @@ export function officeText(kind: OfficeKind, bytes: Buffer, limit = Infinity): O
   const archive = unzip(bytes)
   const tracked = /<w:(ins|del|moveFrom|moveTo)[\s/>]/.test(xmlOf(archive.files, MAIN_DOCUMENT))
   let text: string | undefined
-  for (const lines of READERS[kind](archive.files, limit)) {
-    text = text === undefined ? lines : `${text}\n${lines}`
-    if (text.length > limit) return { text: head(text, limit), cut: true, tracked }
+  let rounded = false
+  let cut = false
+  const onRounded = () => {
+    rounded = true
   }
-  return { text: text ?? '', cut: archive.cut, tracked }
+  for (const lines of READERS[kind](archive.files, limit, onRounded)) {
+    text = text === undefined ? lines : `${text}\n${lines}`
+    cut = text.length > limit
+    if (cut) break
+  }
+  const unread = unreadParts(archive.files, !text)
+  const shown = [...(text ? [head(text, limit)] : []), ...(unread.length > 0 ? [texts.unread(unread)] : [])]
+  return { text: shown.join('\n'), cut: cut || archive.cut, tracked, rounded }
 }
 
-/** Without headers, footers, footnotes and comments, and without what a tracked change has moved elsewhere. */
+const UNREAD: [name: string, part: RegExp][] = [
+  [texts.comments, /^(word\/comments|xl\/comments\d*|(xl|ppt)\/comments\/[^/]+)\.xml$/],
+  [texts.footnotes, /^word\/footnotes\.xml$/],
+  [texts.endnotes, /^word\/endnotes\.xml$/],
+]
+
+/** What has words of its own and isn't read; a document without any text may be a scan. */
+function unreadParts(files: Entries, isEmpty: boolean): string[] {
+  const names = [...files.keys()]
+  const parts = UNREAD.flatMap(([name, pattern]) => {
+    const part = names.find((file) => pattern.test(file) && /<(\w+:)?t(ext)?( [^<>]*)?>[^<]/.test(xmlOf(files, file)))
+    return part ? [`${name}（${part}）`] : []
+  })
+  const hasPicture = isEmpty && names.some((name) => name.startsWith('word/media/'))
+  return hasPicture ? [...parts, `${texts.pictures}（word/media）`] : parts
+}
+
+/** Without headers and footers, and without what a tracked change has moved elsewhere. */
 function documentLines(files: Entries): Iterable<string> {
   if (!files.has(MAIN_DOCUMENT)) throw new Error(`no ${MAIN_DOCUMENT}`)
   return paragraphs(withoutElements(xmlOf(files, MAIN_DOCUMENT), 'w:moveFrom'), 'w')
@@ -49,7 +76,10 @@ function* presentationLines(files: Entries): Generator<string> {
     const page = index + 1
     if (index > 0) yield ''
     yield texts.slide(page)
-    yield [...paragraphs(xmlOf(files, slide), 'a')].join('\n') || texts.emptySlide
+    const words = [...paragraphs(xmlOf(files, slide), 'a')]
+    const types = Array.from(partRelationships(files, slide).values(), ({ type }) => type)
+    if (types.some((type) => /\/(diagramData|chart)$/.test(type))) words.push(texts.diagram)
+    yield words.join('\n') || texts.emptySlide
     const notes = notesOf(files, slide, page)
     if (notes.trim()) yield* ['', texts.notes, notes]
   }

@@ -15,9 +15,12 @@ const LAST_COLUMN = 16_383
 const EMPTY = cellOf('')
 const texts = zhCN.computerHost.office
 
-/** A row that is longer than `limit` is left unfinished. Fails for a cell beyond the last column. */
-export function* workbookLines(files: Entries, limit: number): Generator<string> {
-  const read = cellReader(files)
+/**
+ * A row that is longer than `limit` is left unfinished. Fails for a cell beyond the last column. `onRounded` hears of
+ * each number whose format leaves out some of its digits.
+ */
+export function* workbookLines(files: Entries, limit: number, onRounded: () => void): Generator<string> {
+  const read = cellReader(files, onRounded)
   for (const [index, { title, part }] of sheetsOf(files).entries()) {
     if (index > 0) yield ''
     yield texts.sheet(title || String(index + 1))
@@ -62,9 +65,9 @@ function rowLine(row: XmlElement, read: (cell: XmlElement) => Cell, limit: numbe
   return filled ? cells.join('\t') : undefined
 }
 
-function cellReader(files: Entries): (cell: XmlElement) => Cell {
+function cellReader(files: Entries, onRounded: () => void): (cell: XmlElement) => Cell {
   const shared = Array.from(elements(xmlOf(files, 'xl/sharedStrings.xml'), 'si'), richText)
-  const format = numberFormatter(files)
+  const format = numberFormatter(files, onRounded)
   return (cell) => {
     const type = cell.attributes.get('t') ?? 'n'
     const value = firstElement(cell.content, 'v')?.content

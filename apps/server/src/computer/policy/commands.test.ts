@@ -130,8 +130,7 @@ test('a plain removal becomes a move to the Trash, and is refused where there is
     hostCommandPolicy(darwinShell({ ...MAC_PROGRAMS, trash }), '/Users/u', ['/srv/data']).decide(command, '/Users/u')
   expect(decide(MAC_PROGRAMS.trash, `rm -rf ~/old "it's"`)).toEqual({
     decision: 'allow',
-    run: `${MAC_PROGRAMS.trash} '/Users/u/old' '/Users/u/it'\\''s'`,
-    note: zhCN.computerHost.trashed,
+    run: `${MAC_PROGRAMS.trash} '/Users/u/old' '/Users/u/it'\\''s' && printf '%s\\n' '${zhCN.computerHost.trashed}'`,
   })
   expect(decide(MAC_PROGRAMS.trash, 'rm a; ls')).toEqual({ decision: 'allow', run: 'rm a; ls' })
   expect(decide(MAC_PROGRAMS.trash, 'rm -r /srv')).toEqual({ decision: 'deny', reason: zhCN.policy.removeRoot })

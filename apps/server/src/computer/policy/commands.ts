@@ -17,8 +17,8 @@ type Objection = { decision: 'confirm' | 'deny'; reason: string }
 /** "trash": a plain removal, which a move to the Trash can replace. */
 type PolicyDecision = { decision: 'allow' | 'trash' } | Objection
 
-/** `run` is what to run in the command's place; `note` tells the model when that is something else. */
-export type HostDecision = { decision: 'allow'; run: string; note?: string } | Objection
+/** `run` is what to run in the command's place. When that is something else, its output says so. */
+export type HostDecision = { decision: 'allow'; run: string } | Objection
 
 export interface CommandPolicy {
   decide(command: string, cwd: string): HostDecision
@@ -36,9 +36,9 @@ export function clearance(
   command: string,
   cwd: string,
   { approved = false, outside = false }: { approved?: boolean; outside?: boolean },
-): { run: string; note?: string; relaxed: boolean } | AppError {
+): { run: string; relaxed: boolean } | AppError {
   const decided = policy.decide(command, cwd)
-  if (decided.decision === 'allow') return { run: decided.run, note: decided.note, relaxed: outside }
+  if (decided.decision === 'allow') return { run: decided.run, relaxed: outside }
   if (decided.decision === 'deny') return new AppError(zhCN.computerHost.denied(decided.reason), 403)
   return approved ? { run: command, relaxed: true } : new AppError(zhCN.computerHost.needsConfirm(decided.reason), 409)
 }
@@ -59,15 +59,16 @@ export function hostCommandPolicy(
       if (plan.kind === 'dangerous') return REMOVES_ROOT
       if (plan.kind !== 'trash') return { decision: 'allow', run: command }
       if (!plan.command) return { decision: 'deny', reason: reasons.noTrashCommand }
-      return { decision: 'allow', run: withWordOf(plan.folders, plan.command), note: zhCN.computerHost.trashed }
+      return { decision: 'allow', run: toldMove(plan.command, plan.folders) }
     },
   }
 }
 
-/** The command says it, not the note: of a background run only its output is read. */
-function withWordOf(folders: readonly string[], moveToTrash: string): string {
-  if (folders.length === 0) return moveToTrash
-  return `${moveToTrash} && printf '%s\\n' ${quoted(zhCN.computerHost.foldersKept(folders.map((path) => basename(path))))}`
+/** The command itself says what it does: of a background run, and by Codex, only the output is read. */
+function toldMove(moveToTrash: string, foldersKept: readonly string[]): string {
+  const { trashed, foldersKept: kept } = zhCN.computerHost
+  const words = [...(foldersKept.length > 0 ? [kept(foldersKept.map((path) => basename(path)))] : []), trashed]
+  return `${moveToTrash} && printf '%s\\n' ${words.map(quoted).join(' ')}`
 }
 
 /** A removal that can't be rewritten, such as one in a pipeline, is allowed as it is written. */

@@ -7,7 +7,7 @@ import { AppError } from '#core/errors.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { screenshotFolder } from '../desktop/screenshots.ts'
 import type { HostComputerBackend } from '../host/backend.ts'
-import type { BackgroundOptions, CommandRun } from '../host/runs.ts'
+import type { BackgroundOptions, CommandRun, CommandSummary } from '../host/runs.ts'
 import type { Program } from '../host/shell.ts'
 import type { HostDecision } from '../policy/commands.ts'
 import type { ComputerBackend, RemoteDesktop } from './backend.ts'
@@ -129,6 +129,11 @@ export class ComputerService {
 
   async startBackground(owner: string, command: string, cwd = this.workspace, options: BackgroundOptions = {}) {
     return this.#hostOnly().background(owner, command, cwd, options)
+  }
+
+  /** Newest first. None on a remote computer, where no command runs in the background. */
+  async backgroundRuns(owner: string, most: number): Promise<CommandSummary[]> {
+    return this.#host ? this.#host.runs.newest(owner, most) : []
   }
 
   /** Of a command of any kind: Codex's, a foreground one or a background run. */

@@ -32,7 +32,7 @@ const attachments =
   '附件只能是文件库里的 PDF，attachmentIds 填它的 id：电脑上的先用 export_computer_pdf 导入；别的文件先转成 PDF，或者把内容写进正文。'
 
 const newEvent =
-  '已有的日程改不了，也删不了：要改期或取消时，请用户自己在日历里改，说清是哪一个，不要另建一个来代替。start 和 end 要带时区偏移，如 2026-12-28T15:00:00+08:00；timeZone 填用户那时所在的时区，如 Asia/Shanghai。全天日程只写日期，end 写结束的次日。'
+  '已有的日程改不了，也删不了：要改期或取消时，请用户自己在日历里改，说清是哪一个，不要另建一个来代替。start 和 end 要带时区偏移，如 2026-12-28T15:00:00+08:00；timeZone 填用户那时所在的时区，如 Asia/Shanghai。全天日程只写日期，end 写结束的次日。attendees 里的人会收到邀请。'
 
 export const tasks = {
   // Errors.

@@ -1,6 +1,9 @@
 /** The tools that every provider has, each under a description of its own. */
+import { posix } from 'node:path'
 import { z } from 'zod'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
+import { joined, noteOn, noteOnHidden, refuseGaps, withoutGaps } from '#chat/engine/written-back.ts'
+import { AppError } from '#core/errors.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { computerCommandSchema } from '../commands.ts'
@@ -21,18 +24,28 @@ export function statusTool({ computer, owner }: Toolkit, description: string): T
     name: 'computer_status',
     description,
     parameters: NO_PARAMETERS,
-    execute: async () => inBrief(await computer.snapshot(owner)),
+    async execute() {
+      const [state, runs] = await Promise.all([
+        computer.snapshot(owner),
+        computer.backgroundRuns(owner, MAX_BRIEF_COMMANDS),
+      ])
+      const background = runs.map((run) => ({ ...run, command: brief(run.command) }))
+      return { ...inBrief(state), ...(background.length > 0 && { background }) }
+    },
   })
 }
 
 /** Most of these commands are other chats', and their whole output would drown the state that was asked for. */
 export function inBrief({ commands, ...state }: ComputerSnapshot) {
-  const cut = (text: string) => (text.length > MAX_BRIEF_LENGTH ? `${head(text, MAX_BRIEF_LENGTH)}…` : text)
   const latest = commands.slice(0, MAX_BRIEF_COMMANDS).map((receipt) => {
     const { command, stdout, stderr } = receipt
-    return { ...receipt, command: cut(command), stdout: cut(stdout), stderr: cut(stderr) }
+    return { ...receipt, command: brief(command), stdout: brief(stdout), stderr: brief(stderr) }
   })
   return { ...state, commands: latest }
+}
+
+function brief(text: string): string {
+  return text.length > MAX_BRIEF_LENGTH ? `${head(text, MAX_BRIEF_LENGTH)}…` : text
 }
 
 /** Runs once under its operation id. A later call gets the receipt of that time, and is told so. */
@@ -41,16 +54,39 @@ export async function executeOnce(
   { operationId, ...input }: z.output<typeof keyedCommandSchema>,
   options: { outside?: boolean } = {},
 ) {
+  checkCommand(computer, input.command)
   const calledAt = new Date().toISOString()
   const key = { idempotencyKey: `${scope}:${operationId}`, signal }
   const receipt = await computer.execute(owner, input, { ...key, ...options })
-  return receipt.startedAt < calledAt ? { message: zhCN.remoteComputer.ranBefore, ...receipt } : receipt
+  const message = joined(receipt.startedAt < calledAt && zhCN.remoteComputer.ranBefore, noteOn(input.command))
+  return message ? { message, ...receipt } : receipt
+}
+
+/** Fails for one that would write a gap into a file. The model is only ever told of tools that it has. */
+export function checkCommand({ provider }: Toolkit['computer'], command: string): void {
+  const tools = provider.name === 'host' ? 'edit_file 或 write_computer_file' : 'write_computer_file'
+  refuseGaps(command, `改文件用 ${tools}；只有用户要遮住密钥，才写 ***。`)
+}
+
+/** Of the file that is about to be changed, if there is one. Fails for one that can't be read. */
+export async function presentText({ computer, owner }: Toolkit, path: string): Promise<string | undefined> {
+  try {
+    const content = await computer.read(owner, path)
+    return 'text' in content ? content.text : undefined
+  } catch (error) {
+    if (!(error instanceof AppError && error.status === 422)) throw error
+    const { entries } = await computer.list(owner, posix.dirname(path))
+    if (entries.some(({ name }) => name === posix.basename(path))) throw error
+    return undefined
+  }
 }
 
 export function plainFileTools(
-  { computer, owner }: Toolkit,
+  kit: Toolkit,
   descriptions: Record<'list' | 'read' | 'write' | 'mkdir', string>,
 ): ToolDefinition[] {
+  const { computer, owner } = kit
+  const isHost = computer.provider.name === 'host'
   return [
     defineTool({
       name: 'list_computer_files',
@@ -64,7 +100,11 @@ export function plainFileTools(
       parameters: computerPathSchema,
       async execute({ path }) {
         const content = await computer.read(owner, path)
-        if (!('image' in content)) return content
+        if (!('image' in content)) {
+          const { text, message: told, ...rest } = content
+          const message = joined(told, noteOnHidden(text))
+          return { ...rest, ...(message && { message }), text }
+        }
         const { image } = content
         const message = zhCN.computerHost.operations.imageRead(path, image)
         return withPicture({ path: content.path, ...image.original, message }, image)
@@ -74,10 +114,12 @@ export function plainFileTools(
       name: 'write_computer_file',
       description: descriptions.write,
       parameters: computerWriteSchema,
-      async execute({ path, text }) {
+      async execute({ path, text: given }) {
+        const instead = isHost ? '，或者用 edit_file 只改别处' : ''
+        const { text, note } = await withoutGaps(given, () => presentText(kit, path), instead)
         const written = await computer.write(owner, path, text)
-        const canBePresented = computer.provider.name === 'host'
-        return canBePresented ? { ...written, message: zhCN.artifacts.writtenHint(written.path) } : written
+        const message = joined(note, isHost && zhCN.artifacts.writtenHint(written.path))
+        return message ? { ...written, message } : written
       },
     }),
     defineTool({

@@ -1,10 +1,11 @@
 /** Commands on the user's own computer. One that needs consent becomes a card, and runs when that is approved. */
 import { z } from 'zod'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
+import { joined, noteOn } from '#chat/engine/written-back.ts'
 import { AppError } from '#core/errors.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type CommandInput, computerCommandSchema } from '../commands.ts'
-import { executeOnce, keyedCommandSchema } from './common.ts'
+import { checkCommand, executeOnce, keyedCommandSchema } from './common.ts'
 import type { Toolkit } from './toolkit.ts'
 
 const texts = zhCN.computerHost.tools
@@ -45,7 +46,8 @@ export function backgroundTools(kit: Toolkit): ToolDefinition[] {
         const card = await artifacts.followCommand(owner, run, origin).catch(() => undefined)
         const cancelled = STOPPED_BY_USER.includes(signal.reason) && (await computer.cancelCommand(owner, run.id))
         if (cancelled) return { artifactId: card?.id, ...cancelled }
-        return { artifactId: card?.id, message: texts.endsUnheard(run.id, !taskId), ...run }
+        const message = joined(noteOn(command), texts.endsUnheard(run.id, !taskId))
+        return { artifactId: card?.id, message, ...run }
       },
     }),
     defineTool({
@@ -63,10 +65,11 @@ export function backgroundTools(kit: Toolkit): ToolDefinition[] {
   ]
 }
 
-/** The tool's answer for a command that needs consent; `undefined` for any other. */
+/** The tool's answer for a command that needs consent; `undefined` for any other. Fails for one that mustn't run at all. */
 async function askUser(kit: Toolkit, input: CommandInput & { background?: true }, key: string) {
   const { computer, confirm, owner, agentId, threadId, taskId } = kit
   const { command, background } = input
+  checkCommand(computer, command)
   const { reason } = (await computer.needsApproval(command, input.cwd)) ?? {}
   if (!reason) return undefined
 

@@ -1,12 +1,15 @@
 /** The tools of the user's own computer. */
 import { z } from 'zod'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
+import { editWithoutGaps, noteOn } from '#chat/engine/written-back.ts'
+import { localTimeZone } from '#core/util/time.ts'
+import { dateAndTime } from '#i18n/zh-CN/chat.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { DeletePlan } from '../../host/files/deletion.ts'
 import { runApprovedDelete } from '../approved.ts'
 import { ENTRY_OPERATIONS } from '../file-request.ts'
 import { textSchema } from '../schemas.ts'
-import { exportPdfTool, importPdfTool, longPath, plainFileTools, statusTool } from './common.ts'
+import { exportPdfTool, importPdfTool, longPath, plainFileTools, presentText, statusTool } from './common.ts'
 import { backgroundTools, runTool } from './host-commands.ts'
 import { presentContentTool, presentFileTool } from './present.ts'
 import type { Toolkit } from './toolkit.ts'
@@ -27,6 +30,12 @@ const editSchema = z.object({
 })
 const treeSchema = z.object({ path: longPath, depth: z.int().min(1).max(3).optional(), hidden: z.boolean().optional() })
 
+const withMessage = (answer: object, message?: string) => (message ? { ...answer, message } : answer)
+
+interface Tree {
+  entries: { modifiedAt: string }[]
+}
+
 export function hostTools(kit: Toolkit): ToolDefinition[] {
   const { computer, owner } = kit
   return [
@@ -39,7 +48,7 @@ export function hostTools(kit: Toolkit): ToolDefinition[] {
       parameters: operationSchema,
       async execute({ operation, path, to, content: text }) {
         if (operation !== 'delete_file' && operation !== 'delete_directory') {
-          return computer.hostFiles(owner, { operation, path, to, text })
+          return withMessage(await computer.hostFiles(owner, { operation, path, to, text }), noteOn(text ?? ''))
         }
         // No card: the description allows it only where the user has asked for exactly this.
         const plan = await computer.hostFiles<DeletePlan>(owner, { operation: 'delete_plan', path, kind: operation })
@@ -51,13 +60,22 @@ export function hostTools(kit: Toolkit): ToolDefinition[] {
       name: 'edit_file',
       description: texts.editFile,
       parameters: editSchema,
-      execute: (args) => computer.hostFiles(owner, { operation: 'edit', ...args }),
+      async execute(args) {
+        const { note, ...edit } = await editWithoutGaps(args, () => presentText(kit, args.path))
+        return withMessage(await computer.hostFiles(owner, { operation: 'edit', ...args, ...edit }), note)
+      },
     }),
     defineTool({
       name: 'list_dir',
       description: texts.listDir,
       parameters: treeSchema,
-      execute: (args) => computer.hostFiles(owner, { operation: 'tree', ...args }),
+      async execute(args) {
+        const tree = await computer.hostFiles<Tree>(owner, { operation: 'tree', ...args })
+        return {
+          ...tree,
+          entries: tree.entries.map((entry) => ({ ...entry, modifiedAt: localTime(entry.modifiedAt) })),
+        }
+      },
     }),
     importPdfTool(kit, texts.importPdf),
     exportPdfTool(kit, texts.exportPdf),
@@ -65,4 +83,9 @@ export function hostTools(kit: Toolkit): ToolDefinition[] {
     presentFileTool(kit),
     presentContentTool(kit),
   ]
+}
+
+/** The model is told the hour on the user's clock, and would take a time in UTC for that. */
+function localTime(time: string): string {
+  return time && dateAndTime(new Date(time), localTimeZone())
 }

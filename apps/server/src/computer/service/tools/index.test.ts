@@ -1,4 +1,4 @@
-import { existsSync, renameSync, symlinkSync } from 'node:fs'
+import { existsSync, renameSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { z } from 'zod'
@@ -18,7 +18,7 @@ import { computerRoutes } from '../routes.ts'
 import type { ComputerService } from '../service.ts'
 import { computerInstructions, computerTools } from './index.ts'
 
-function toolsOver({ computer, store }: { computer: ComputerService; store: Store }) {
+function toolsOver({ computer, store }: { computer: ComputerService; store: Store }, taskId?: string) {
   const config = testConfig()
   const { actions } = testActions(store)
   const files = new Files(store, config, { sign: () => 'signed' })
@@ -31,6 +31,7 @@ function toolsOver({ computer, store }: { computer: ComputerService; store: Stor
       owner: 'o',
       agentId: 'lin',
       threadId: 't',
+      taskId,
       scope: 'chat:t:m',
       signal: turn.signal,
       before,
@@ -109,12 +110,60 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     expect(await call('cancel_command', { runId })).toMatchObject({ status: 'cancelled' })
   })
 
+  test('a background command that an earlier server started is said to go on, maybe', async () => {
+    const { call, store } = await mac()
+    const { id: runId } = await call('run_command_background', { command: 'sleep 60' })
+    await store.query(`update command_runs set status = 'interrupted'`)
+    const unknown = { status: 'interrupted', message: zhCN.computerHost.outOfSight }
+    expect(await call('command_status', { runId })).toMatchObject(unknown)
+    expect(await call('computer_status')).toMatchObject({
+      background: [{ id: runId, command: 'sleep 60', ...unknown }],
+    })
+    expect(await call('cancel_command', { runId })).toMatchObject(unknown)
+  })
+
   test('deleting for good needs no card, but spares what may not go to the Trash', async () => {
     const { call, at } = await mac({ 'old/a': '', '.ssh/id': '' })
     const remove = (path: string) => call('file_operations', { operation: 'delete_directory', path })
     expect(await remove('~/old')).toEqual({ status: 'succeeded', result: '已永久删除「~/old」。' })
     expect(await remove('~/.ssh')).toEqual({ error: zhCN.computerHost.autorunPath(at('.ssh')) })
     expect([existsSync(at('old')), existsSync(at('.ssh/id'))]).toEqual([false, true])
+  })
+
+  test('no way of changing a file loses a key that the model may not see', async () => {
+    const env = 'TOKEN=sk-abcdefghijklmnop\nPORT=3000\n'
+    const { call, text } = await mac({ '.env': env })
+    const path = '~/.env'
+    const read = await call('read_computer_file', { path })
+    expect(read.message).toContain('原文还在文件里')
+
+    const sorted = 'PORT=4000\nTOKEN=[redacted]\n'
+    const written = await call('write_computer_file', { path, text: sorted })
+    expect([text('.env'), JSON.stringify(written)]).toEqual([
+      'PORT=4000\nTOKEN=sk-abcdefghijklmnop\n',
+      expect.not.stringContaining('sk-abc'),
+    ])
+    const command = `printf '${sorted}' > .env`
+    for (const run of ['run_computer_command', 'run_command_background']) {
+      expect((await call(run, { command, operationId: run })).error).toContain('edit_file')
+    }
+    const edit = (find: string, replace: string) => call('edit_file', { path, find, replace })
+    expect((await edit('TOKEN=[redacted]', 'TOKEN="[redacted]"')).error).toContain('[redacted]')
+    await edit('PORT=4000\nTOKEN=[redacted]', '# 端口\nPORT=5000\nTOKEN=[redacted]')
+    expect(text('.env')).toBe('# 端口\nPORT=5000\nTOKEN=sk-abcdefghijklmnop\n')
+    await edit('TOKEN=[redacted]', 'TOKEN=new')
+    expect(text('.env')).toBe('# 端口\nPORT=5000\nTOKEN=new\n')
+
+    expect((await call('write_computer_file', { path: '~/new', text: sorted })).message).toContain('不是密钥')
+    expect(text('new')).toBe(sorted)
+  })
+
+  test('a listed file has the time of the user’s own clock', async () => {
+    const { call, at } = await mac({ 'a.md': '' })
+    const time = new Date(2026, 0, 2, 1, 30)
+    utimesSync(at('a.md'), time, time)
+    const { entries } = await call('list_dir', { path: '~' })
+    expect(entries).toContainEqual(expect.objectContaining({ path: 'a.md', modifiedAt: '2026年1月2日星期五 01:30' }))
   })
 
   test('only what the file tools may read is presented', async () => {
@@ -133,6 +182,16 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     expect(written.message).toBe(`已展示「图」。${zhCN.artifacts.notLoaded(['https://cdn.example/chart.js'])}`)
     expect(await call('present_content', { kind: 'web', title: '图', content: page })).toMatchObject({
       unchanged: true,
+    })
+    const list = `<a download="a.png">存</a><img src="a.jpg"><script>localStorage.x = ['b.png']; print()</script>`
+    const inVain = zhCN.artifacts.inVain({ downloads: true, prints: true, keeps: true })
+    const lacking = zhCN.artifacts.notShown(['a.jpg', 'b.png'])
+    expect(await call('present_content', { kind: 'web', title: '清单', content: list })).toMatchObject({
+      message: `已展示「清单」。${lacking}${zhCN.artifacts.picturesAsData}${inVain}${zhCN.artifacts.openOutside}`,
+    })
+    await call('write_computer_file', { path: '~/list.html', text: list })
+    expect(await call('present_file', { path: '~/list.html' })).toMatchObject({
+      message: `已展示「list.html」。${lacking}${inVain}${zhCN.artifacts.openFile(true)}`,
     })
     const code = { kind: 'code', content: 'x', language: 'c++' }
     expect(await call('present_content', { ...code, title: '例子' })).toMatchObject({ message: '已展示「例子」。' })
@@ -191,6 +250,13 @@ test('a container has no desktop, and nothing of the user’s own computer', asy
   expect((await routes.app.request('/c/commands/x/cancel', { method: 'POST' })).status).toBe(404)
   expect(await routes.call('POST', '/c/commands', { command: 'ls', timeoutSeconds: 601 })).toMatchObject({
     status: 422,
+  })
+})
+
+test('a task is told that nothing it presents has a card in the conversation', async () => {
+  const { call } = toolsOver(await scriptedComputer(), 'task')
+  expect(await call('present_content', { kind: 'markdown', title: '行程', content: '周六' })).toMatchObject({
+    message: `已展示「行程」。${zhCN.artifacts.noCardFromTask}`,
   })
 })
 

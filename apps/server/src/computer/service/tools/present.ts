@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { MAX_CONTENT_BYTES } from '../../artifacts/artifacts.ts'
+import { type PageLimits, pageLimits } from '../../artifacts/page-limits.ts'
 import type { Presented } from '../../artifacts/types.ts'
 import { longPath } from './common.ts'
 import type { Toolkit } from './toolkit.ts'
@@ -28,12 +29,19 @@ export function presentFileTool({ computer, artifacts, owner, origin }: Toolkit)
     parameters: fileSchema,
     async execute({ path: requested, title }) {
       const path = await computer.presentable(requested)
-      return answerOf(await artifacts.present(owner, { path, requested, title }, origin), texts.presented)
+      const presented = await artifacts.present(owner, { path, requested, title }, origin)
+      const { id, mime } = presented.artifact
+      const page = mime === 'text/html' ? await artifacts.read(owner, id, presented.version.version) : undefined
+      const limits = page && pageLimits(new TextDecoder(page.encoding).decode(page.bytes))
+      return answerOf(presented, texts.presented, [
+        limits && adviceOnFile(limits),
+        origin.taskId && texts.noCardFromTask,
+      ])
     },
   })
 }
 
-export function presentContentTool({ artifacts, owner, origin }: Toolkit): ToolDefinition {
+export function presentContentTool({ computer, artifacts, owner, origin }: Toolkit): ToolDefinition {
   return defineTool({
     name: 'present_content',
     description: texts.presentContentTool,
@@ -41,33 +49,50 @@ export function presentContentTool({ artifacts, owner, origin }: Toolkit): ToolD
     async execute({ kind, content: written, title, language }) {
       const text = kind === 'markdown' ? written : withoutFence(written)
       const content = { kind, text, title, language: kind === 'code' ? language : undefined }
-      const answer = answerOf(await artifacts.presentContent(owner, content, origin), texts.presentedContent)
-      const missing = kind === 'web' ? outsideAddresses(text) : []
-      return missing.length > 0 ? { ...answer, message: answer.message + texts.notLoaded(missing) } : answer
+      const presented = await artifacts.presentContent(owner, content, origin)
+      const advice = kind === 'web' && adviceOnContent(pageLimits(text), computer.provider.name === 'host')
+      return answerOf(presented, texts.presentedContent, [advice, origin.taskId && texts.noCardFromTask])
     },
   })
 }
 
-function answerOf({ artifact, version: { version }, added }: Presented, message: typeof texts.presented) {
-  return { artifactId: artifact.id, version, unchanged: !added, message: message(artifact.title, version) }
+function answerOf(
+  { artifact, version: { version }, added }: Presented,
+  message: typeof texts.presented,
+  remarks: (string | false | null | undefined)[],
+) {
+  const words = [message(artifact.title, version), ...remarks.filter(Boolean)].join('')
+  return { artifactId: artifact.id, version, unchanged: !added, message: words }
 }
+
+function adviceOnContent(limits: PageLimits, onOwnComputer: boolean): string {
+  const { outside, pictures } = limits
+  return [
+    outside.length > 0 && texts.notLoaded(outside),
+    pictures.length > 0 && texts.notShown(pictures) + texts.picturesAsData,
+    isInVain(limits) && texts.inVain(limits) + (onOwnComputer ? texts.openOutside : ''),
+  ]
+    .filter(Boolean)
+    .join('')
+}
+
+/** The file itself works in the user's browser, also with what it loads. */
+function adviceOnFile(limits: PageLimits): string {
+  const missing = [...limits.outside, ...limits.pictures]
+  if (missing.length === 0 && !isInVain(limits)) return ''
+  return [
+    missing.length > 0 && texts.notShown(missing),
+    isInVain(limits) && texts.inVain(limits),
+    texts.openFile(limits.pictures.length > 0),
+  ]
+    .filter(Boolean)
+    .join('')
+}
+
+const isInVain = ({ downloads, prints, keeps }: PageLimits) => downloads || prints || keeps
 
 /** Models are used to putting code into a fence. Only one that holds everything is taken off. */
 function withoutFence(text: string): string {
   const [, , inside] = /^\s*(`{3,}|~{3,})[^\n`]*\n((?:(?!\1)[^\n]*\n)*)\1\s*$/.exec(text) ?? []
   return inside ?? text
-}
-
-/** Of the scripts, styles, pictures and modules that a page wants to load. A card loads nothing. */
-const OUTSIDE = [
-  /<script\b[^<>]*?\ssrc\s*=\s*["']?(?!data:)([^"'\s<>]+)/gi,
-  /<link\b(?=[^<>]*stylesheet)[^<>]*?\shref\s*=\s*["']?(?!data:)([^"'\s<>]+)/gi,
-  /<(?:img|iframe|video|audio|source|embed)\b[^<>]*?\ssrc\s*=\s*["']?((?:https?:)?\/\/[^"'\s<>]+)/gi,
-  /<script\b[^<>]*importmap[^<>]*>[^<]*?["'](https?:\/\/[^"'\s]+)/gi,
-  // In this case only: `new URL("https://…")` loads nothing.
-  /\b(?:import|from|url)\s{0,9}[("']\s{0,9}["']?(https?:\/\/[^"'\s)]+)/g,
-]
-
-function outsideAddresses(page: string): string[] {
-  return [...new Set(OUTSIDE.flatMap((reference) => [...page.matchAll(reference)].map(([, address = '']) => address)))]
 }

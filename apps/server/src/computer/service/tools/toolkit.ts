@@ -13,7 +13,7 @@ import type { ComputerService } from '../service.ts'
 export interface ComputerToolServices {
   computer: ComputerService
   files: Pick<Files, 'bytes' | 'import'>
-  artifacts: Pick<Artifacts, 'present' | 'presentContent' | 'followCommand'>
+  artifacts: Pick<Artifacts, 'present' | 'presentContent' | 'read' | 'followCommand'>
 }
 
 export interface ComputerToolContext extends Omit<ToolContext, 'vision'> {

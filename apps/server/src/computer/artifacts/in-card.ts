@@ -1,0 +1,28 @@
+/** An HTML page as a card shows it: with a script in front that does what the card's sandbox denies the page. */
+import { pageFunction } from '@assistant/browser-cu/page-function'
+import type { TextEncoding } from '#core/util/encoding.ts'
+import { zhCN } from '#i18n/zh-CN/index.ts'
+
+/** In ASCII alone, which reads the same in a page that is in GBK. */
+const CALL = `(${pageFunction(new URL('in-card.page.js', import.meta.url))})(${JSON.stringify(zhCN.artifacts.inCard)})`
+const SCRIPT = Buffer.from(`<script>${CALL.replace(/[^\0-\x7f]/g, escaped)}</script>`)
+
+/** The script stands behind the doctype, without which the page would be laid out as in the nineties. */
+const BEFORE_CONTENT = /^(\xef\xbb\xbf)?(\s|<!--.*?-->|<\?[^>]*>)*(<!doctype[^>]*>)?/is
+
+/** A browser looks for the page's encoding in its beginning alone. */
+const ENCODING = /<meta\b[^>]*\bcharset\s*=\s*["']?\s*([\w:.-]+)/i
+const BEGINNING = 1024
+
+/** UTF-16 has no ASCII, so such a page stays as it is. */
+export function inCard(page: Buffer<ArrayBuffer>, encoding: TextEncoding = 'utf-8'): Buffer<ArrayBuffer> {
+  if (encoding.startsWith('utf-16')) return page
+  const [before = ''] = BEFORE_CONTENT.exec(page.toString('latin1')) ?? []
+  const named = ENCODING.exec(page.toString('latin1', 0, BEGINNING))?.[1]
+  const meta = Buffer.from(named ? `<meta charset="${named}">` : '')
+  return Buffer.concat([page.subarray(0, before.length), meta, SCRIPT, page.subarray(before.length)])
+}
+
+function escaped(character: string): string {
+  return `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`
+}

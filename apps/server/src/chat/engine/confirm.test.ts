@@ -19,6 +19,15 @@ function clickProposal(): ProposalInput {
   return { kind: 'computer.desktop', data: { ...step, seen } }
 }
 
+/** As the page asks it anew at each click. */
+function dialogProposal(): ProposalInput {
+  const dialog_id = `dialog ${++reading}`
+  const seen = { title: '结账', url: 'https://shop.example/pay', elements: { [dialog_id]: 'confirm "付款？"' } }
+  const args = { command: { type: 'tab_handle_js_dialog', dialog_id, action: 'accept' } }
+  const step = { sessionId: 'writer', run: `run ${reading}`, tool: 'browser_call', args, reason: '付款' }
+  return { kind: 'computer.desktop', data: { ...step, seen } }
+}
+
 let store: Store
 beforeEach(async () => {
   store = await emptyStore()
@@ -86,15 +95,18 @@ describe('confirming', () => {
     expect((await ask('yes', commandProposal, 'continuation')).id).toBe(next.id)
   })
 
-  test('of equal clicks the latest one is asked for, since the user may have had the order changed', async () => {
+  test.each([
+    ['clicks', clickProposal],
+    ['answers to a dialog', dialogProposal],
+  ])('of equal %s the latest one is asked for, since the user may have had the order changed', async (_, proposal) => {
     const { services, approve } = setUp()
     const ask = inTurns({ services })
-    const size42 = await ask('buy', clickProposal())
-    const size43 = await ask('rather 43', clickProposal())
+    const size42 = await ask('buy', proposal())
+    const size43 = await ask('rather 43', proposal())
     expect(await stored(size42)).toMatchObject({ status: 'cancelled', chat: { continuedAt: expect.any(String) } })
     expect(await approve(size42)).toMatchObject({ status: 'cancelled' })
     expect(await approve(size43)).toMatchObject({ status: 'succeeded' })
-    expect(await ask('hurry up', clickProposal())).toMatchObject({ id: size43.id, status: 'succeeded' })
+    expect(await ask('hurry up', proposal())).toMatchObject({ id: size43.id, status: 'succeeded' })
   })
 
   test.each([

@@ -91,6 +91,7 @@ test.each<[string, unknown, Sight, Verdict]>([
   ['browser_key', { key: 'Enter' }, { aimed: ['支付'] }, 'allow'],
   ['browser_key', { key: 'Enter' }, { window: { url: 'https://buy.stripe.com/x' } }, 'payment'],
   ['browser_call', answering('accept'), CHECKOUT, 'payment'],
+  ['browser_call', { ...answering('accept'), label: 'alert "好"' }, CHECKOUT, 'payment'],
   ['browser_call', answering('dismiss'), CHECKOUT, 'allow'],
   ['browser_call', answering('accept'), { ...CHECKOUT, aimed: ['alert "库存不足"'] }, 'allow'],
   ['browser_call', answering('accept'), { aimed: ['confirm "取消支付？"'] }, 'allow'],

@@ -44,7 +44,7 @@ const PRESSING = /^browser_(click|click_point|key)$/
 /** On a page, a button's label ends with its row: `button "物流〔耳机 待付款〕"`. */
 export const withoutRow = (label: string) => label.replace(/〔[^〕]*〕/g, '')
 
-function decideOnPage({ tool, args, texts: labels }: Step, { window }: Sight): StepDecision {
+function decideOnPage({ tool, args, texts: labels }: Step, { aimed = [], window }: Sight): StepDecision {
   if (LOOKING.test(tool)) return ALLOW
   // The row may well say that an order is unpaid.
   const texts = labels.map(withoutRow)
@@ -54,7 +54,7 @@ function decideOnPage({ tool, args, texts: labels }: Step, { window }: Sight): S
   const dialog = dialogAnswer(args)
   if (tool === 'browser_key' || dialog) {
     const submits = dialog
-      ? dialog.accepts && !texts.some((label) => CHOICELESS_DIALOG.test(label))
+      ? dialog.accepts && !aimed.some((label) => CHOICELESS_DIALOG.test(label))
       : typeof args.key === 'string' && /(^|\+)(enter|return|space)$/i.test(args.key)
     return submits && isPaymentAddress(window?.url ?? '') ? PAYMENT : ALLOW
   }

@@ -440,6 +440,10 @@ test.each<[Partial<Task>, string]>([
   [{ routineId: 'r' }, '「事」做完了。'],
   [{ result: '长'.repeat(2001) }, `「事」做完了：${'长'.repeat(2000)}${texts.more}`],
   [{ status: 'failed', error: '断网' }, '「事」没做成：断网'],
+  [
+    { status: 'failed', error: '断网', state: { calls: [{ tool: 'run_computer_command', arguments: 'mv' }] } },
+    '「事」没做成：断网\n停下之前可能已经做了一部分。',
+  ],
   [{ status: 'waiting_input', question: '几点？' }, '「事」需要你补充：几点？'],
   [{ status: 'waiting_approval' }, texts.waitingApproval('事')],
 ])('the words for outcome %#', (fields, text) => {

@@ -219,7 +219,7 @@ export class Proactive {
         return true
       }
       // Rows are marked as the turn begins: after a kill it is resumed, and a new one would say them twice.
-      const outcome = await this.#with.wake({ owner, threadId, agentId, ...briefing(rows) }, () =>
+      const outcome = await this.#with.wake({ owner, threadId, agentId, ...briefing(rows, now) }, () =>
         this.#rows.announce(rows, now),
       )
       return await this.#follow({ thread, rows, calledOff }, outcome, now)

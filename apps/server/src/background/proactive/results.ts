@@ -2,8 +2,11 @@
 import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
 import type { WakeRequest } from '#chat/triggers/server-turns.ts'
 import { isRecord } from '#core/util/json.ts'
+import { localTimeZone } from '#core/util/time.ts'
+import { dateAndTime } from '#i18n/zh-CN/chat.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { cut } from '../outcomes/wording.ts'
+import { noteInWords } from '../task-agent/call-notes.ts'
 import type { Task } from '../tasks/types.ts'
 
 /** A row of the queue, with what it is about. */
@@ -26,6 +29,8 @@ export interface QueuedResult {
 const texts = zhCN.proactive
 const MAX_ENTRY_LENGTH = 4000
 const MAX_CALLS = 10
+const LATE_MS = 30 * 60_000
+const LATE = '这是 from 那时的结果，现在才轮到说：过时的不要当成现在的事。'
 const CALLS_NOTE = '这是失败之前最后做过的操作。已经做成的，要照实告诉用户，不要笼统说没做成。'
 const SCREENSHOT_SAVED = '最终画面已保存，由系统回传；请直接给完整答复，不要重复截图或重新操作任务。'
 const SCREENSHOT_MISSING = '最终截图不可用，请如实说明；不要用其他页面或全屏画面代替。'
@@ -49,14 +54,23 @@ export function isReadyToSay({ task, text }: QueuedResult): boolean {
 }
 
 /** What one turn is given of these results. */
-export function briefing(rows: readonly QueuedResult[]): Omit<WakeRequest, 'owner' | 'threadId' | 'agentId'> {
+export function briefing(
+  rows: readonly QueuedResult[],
+  now: Date,
+): Omit<WakeRequest, 'owner' | 'threadId' | 'agentId'> {
   const names = rows.map(({ classmate, task, title }) => classmate ?? task?.title ?? title)
   return {
     taskIds: [...new Set(rows.map(({ taskId }) => taskId))],
     title: [...new Set(names)].join('、'),
     instruction: instructionFor(rows),
-    results: JSON.stringify({ results: rows.map(entryOf) }),
+    results: JSON.stringify({ results: rows.map((row) => ({ ...lateness(row, now), ...entryOf(row) })) }),
   }
+}
+
+/** After a night with the lid closed, last evening's "time for bed" isn't meant for the morning. */
+function lateness({ createdAt }: QueuedResult, now: Date): object {
+  if (now.getTime() - createdAt.getTime() < LATE_MS) return {}
+  return { from: dateAndTime(createdAt, localTimeZone()), note: LATE }
 }
 
 function instructionFor(rows: readonly QueuedResult[]): string {
@@ -102,6 +116,6 @@ function failureOf({ error, plan, state: { lastUpdate, calls = [] } }: Task) {
     plan: plan.map(({ title, status, detail }) => ({ title, status, detail })),
     lastStep: plan.findLast(({ status }) => status !== 'pending')?.title ?? null,
     lastUpdate: typeof lastUpdate === 'string' && lastUpdate ? cut(lastUpdate, MAX_ENTRY_LENGTH) : undefined,
-    ...(calls.length > 0 && { calls: calls.slice(-MAX_CALLS), callsNote: CALLS_NOTE }),
+    ...(calls.length > 0 && { calls: calls.slice(-MAX_CALLS).map(noteInWords), callsNote: CALLS_NOTE }),
   }
 }

@@ -139,6 +139,15 @@ describe('on time', () => {
     expect((await tasks())[0]?.prompt.match(/定在 (.*?)；/)?.[1]).toBe(isLate ? lastDue : undefined)
   })
 
+  test('a computer that wakes just before a daily reminder gives today’s, not yesterday’s', async () => {
+    const { bench, routine, tasks } = await withRoutine({ cron: '0 22 * * *' })
+    const today = (routine.nextRunAt?.getTime() ?? 0) + 48 * 60 * MINUTE
+    await bench.routineRuns.fireDue(new Date(today - 2 * MINUTE))
+    expect(await tasks()).toEqual([])
+    await bench.routineRuns.fireDue(new Date(today))
+    expect(await tasks()).toMatchObject([{ prompt: expect.not.stringContaining('定在') }])
+  })
+
   test('what a routine has waited for ends it, unless its order has been changed by then', async () => {
     const over = (isOver: boolean) => ({ toolCalls: [{ name: 'finish_task', args: { summary: '看过了', isOver } }] })
     const waiting = { cron: '*/10 * * * *', until: '放票了' }

@@ -172,11 +172,14 @@ export class RoutineRuns {
       return this.#notifyFailure(routine, occasion, error.message)
     }
 
+    const missed = hasMail ? undefined : missedTime(routine, scheduledFor, now)
+    // Yesterday's reminder, still at work, would hold up today's.
+    if (missed && next && next.getTime() - now.getTime() <= LATE_MS) return routines.reschedule(routine, next)
+
     const key = `routine:${routine.id}:${occasion}`
     const open = next ? (await this.#openTasks(routine)).filter(({ id }) => id !== taskIdOf(key)) : []
     const earlier = await this.#withoutUnanswered(routine.owner, open, now)
     const skips = earlier.length > 0
-    const missed = hasMail ? undefined : missedTime(routine, scheduledFor, now)
     const unanswered = open.find(({ question }) => question)?.question ?? undefined
     const start = skips
       ? { error: SKIPPED }

@@ -155,7 +155,8 @@ test("an agent's tools reach its own routines, and answer refusals", async () =>
   expect(await call('delete_routine', { id: foreign.id })).toEqual({ error: texts.notFound })
   expect(await call('update_routine', { id, webhook: false })).toEqual({ error: texts.noChange })
   await routines.recordRun({ owner, id }, { scheduledFor: at('01T00:00'), error: '没开始' })
-  const recentRuns = [{ at: '2030年1月1日星期二 08:00', taskId: null, status: 'failed', error: '没开始' }]
+  await store.query('update routine_runs set started_at = $1', [at('01T02:00')])
+  const recentRuns = [{ at: '2030年1月1日星期二 10:00', taskId: null, status: 'failed', error: '没开始' }]
   expect(await call('list_routines')).toMatchObject({
     routines: [{ id, nextRun: '2030年1月2日星期三 08:00', recentRuns }],
   })

@@ -72,8 +72,9 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
 
   async function withRecentRuns(routine: Routine) {
     const runs = await routines.runs(owner, routine.id, RECENT_RUNS)
-    const recentRuns = runs.map(({ scheduledFor, taskId, status, error }) => ({
-      at: timeIn(routine.tz, scheduledFor),
+    const recentRuns = runs.map(({ startedAt, taskId, status, error }) => ({
+      // Not when it was due: after a weekend off, "did you remind me on Saturday?" would be answered with yes.
+      at: timeIn(routine.tz, startedAt),
       taskId,
       status,
       ...(error && { error }),

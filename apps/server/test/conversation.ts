@@ -131,7 +131,7 @@ export function mail(id: string, more: Partial<Mail> = {}): Mail {
     from,
     replyTo: ['desk@example.com'],
     subject: 'Trip',
-    date: '2026-01-02',
+    date: '',
     label: 'Inbox',
     body: 'Hi',
     attachments: [],

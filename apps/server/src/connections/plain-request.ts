@@ -24,6 +24,7 @@ const POLITENESS = [
 ]
 const FILLERS = [
   '一下|[一两几]个|[这那][一两几]?[个些]|它们?|全部|全都|所有|直接|现在|马上|以及|还有|里面|本机|我?的?电脑上?',
+  '家里|公司|单位|办公室|局域网|内网',
   `我的|我(?=\\s*${NAMED})|重新|中的|[都也再先把将从在到上下里的来和跟与个]`,
   '服务器?|技能|扩展|插件|仓库|连接器|工具|配置|项目|程序|地址|网址|链接|最新版?本?|新版本?|版本',
   '\\b(?:the|this|that|these|those|it|them|both|all|my|and|also|now|just|from|latest|version|json|github|mcp)\\b',

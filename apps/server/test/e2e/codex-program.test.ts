@@ -16,12 +16,13 @@ test.skipIf(missing)(
   'Codex calls our tools, is refused what the policy forbids, and buys once what is approved',
   SCENARIO,
   async () => {
-    const disk = macHome({ mas: '#!/bin/sh\necho "$2" >> ~/bought\n' })
+    const disk = macHome({ mas: '#!/bin/sh\necho "$2" >> ~/bought\n', 'old.mp4': '' })
     chmodSync(disk.at('mas'), 0o755)
     const todos = [{ content: '买一个', status: 'in_progress' }]
     const steps = [
       called('todo_write', { todos }, 'mcp__orvanel'),
       called('exec_command', { cmd: 'csrutil disable' }),
+      called('exec_command', { cmd: 'rm ~/old.mp4' }),
       called('exec_command', { cmd: '~/mas purchase 1' }),
       said('买好了。'),
     ]
@@ -49,6 +50,10 @@ test.skipIf(missing)(
     expect(await user.call('GET', '/copilotkit/threads/t/todos')).toEqual({ todos })
     const { body } = Object(provider.requests.at(-1))
     expect(JSON.stringify(body)).toContain(zhCN.policy.sip)
+    expect([disk.text('.Trash/old.mp4'), JSON.stringify(body)]).toEqual([
+      '',
+      expect.stringContaining(zhCN.computerHost.trashed),
+    ])
     // Its own goals and helpers would go on after the turn.
     const offered: { name?: string }[] = body.tools
     expect(offered.filter(({ name = '' }) => /goal|agent/.test(name))).toEqual([])

@@ -30,39 +30,41 @@ export function relevantHistory(messages: readonly ChatMessage[]): ChatMessage[]
   })
   const toldAnew = noticesToldAnew(messages)
   const pause = latestPause(messages, latest)
+  // Asked once: for each message of a long thread it would take seconds.
+  const zone = localTimeZone()
   return messages.flatMap((message, index) => {
-    if (message.metadata?.source === 'task') return [timeOfReminder(message), message]
+    if (message.metadata?.source === 'task') return [timeOfReminder(message, zone), message]
     if (index < latest && isNotice(message)) {
-      return toldAnew.has(message) ? { ...message, content: '' } : pastNotice(message)
+      return toldAnew.has(message) ? { ...message, content: '' } : pastNotice(message, zone)
     }
     const shorten = index < pause ? olderResult : pastResult
-    const needed = message.role === 'tool' && index < latest ? shorten(message) : dated(message)
+    const needed = message.role === 'tool' && index < latest ? shorten(message) : dated(message, zone)
     return index <= refusal ? withoutPictures(needed, zhCN.models.imageRefused) : needed
   })
 }
 
-const dated = remembered((message) => {
-  const time = timeOf(message)
+const dated = remembered((message, zone: string) => {
+  const time = timeOf(message, zone)
   if (!isFromUser(message) || !time || isBlank(message)) return message
   return { ...message, content: withText(message.content, time, 'before') }
 })
 
 /** Its first line stays where `isPastNotice` looks for it. */
-const pastNotice = remembered((message) => {
+const pastNotice = remembered((message, zone: string) => {
   const results = resultsIn(message)?.slice(RESULTS.length) ?? ''
-  const time = timeOf(message)
+  const time = timeOf(message, zone)
   return { ...message, content: RESULTS + (time ? `${time}\n` : '') + results }
 })
 
 /** Looks like a past notice of results. Within the agent's own words, models would soon begin each answer with a date. */
-const timeOfReminder = remembered((message) => {
-  const content = RESULTS + (timeOf(message) ?? '')
+const timeOfReminder = remembered((message, zone: string) => {
+  const content = RESULTS + (timeOf(message, zone) ?? '')
   return messageKind({ id: `${message.id}-time`, role: 'user', content }, 'system')
 })
 
-function timeOf({ metadata }: ChatMessage): string | undefined {
+function timeOf({ metadata }: ChatMessage, zone: string): string | undefined {
   const time = new Date(metadata?.at ?? '')
-  return Number.isNaN(time.getTime()) ? undefined : zhCN.history.saidAt(time, localTimeZone())
+  return Number.isNaN(time.getTime()) ? undefined : zhCN.history.saidAt(time, zone)
 }
 
 /**

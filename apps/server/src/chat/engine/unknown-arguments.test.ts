@@ -15,7 +15,7 @@ test.each([
   ['another spelling', { thread_id: 'a', Subject: 'b' }, { threadId: 'a', subject: 'b' }],
   ['what was left empty', { sendAt: null, cc: [], urgent: false, note: '', headers: {} }, {}],
   ['words about the call', { subject: 'b', reason: '用户要的', timeout_ms: 5000 }, { subject: 'b' }],
-  ['what is so anyway', { subject: 'b', enabled: true }, { subject: 'b' }],
+  ['what is so anyway', { subject: 'b', enabled: true, status: 'completed' }, { subject: 'b' }],
   ['the whole call', { name: 'prepare_email', arguments: { thread_id: 'a' } }, { threadId: 'a' }],
   ['the whole call as text', { input: '{"subject":"b"}' }, { subject: 'b' }],
   ['an empty list for no arguments', [], {}],
@@ -31,6 +31,16 @@ test.each([
   ['a second value for one name', { threadId: 'a', thread_id: 'b' }, /没有参数 thread_id，/],
 ])('refuses to lose %s', async (_, args, reason) => {
   await expect(acting.execute(args)).rejects.toThrow(reason)
+})
+
+test.each([
+  [{ file_path: 'a' }, 'a'],
+  [{ path: 'a', oldPath: 'b' }, undefined],
+  [{ new_path: 'b', old_path: 'a' }, undefined],
+])('of %j, the path is %s', async (args, path) => {
+  const parameters = { properties: { path: {} }, required: ['path'] }
+  const answer = mindingUnknown({ ...tool(), parameters }, { tellsAfterwards: false }).execute(args)
+  await (path ? expect(answer).resolves.toEqual({ path }) : expect(answer).rejects.toThrow('没有执行'))
 })
 
 test('thousands of names are refused in few words', async () => {

@@ -31,19 +31,22 @@ const ABOUT_THE_CALL = new Set([
 ])
 const TIME_LIMIT = 'timeoutSeconds'
 /** What our tools do unasked: `notify: true` says nothing, and `sendInvitations: false` is a wish. */
-const UNASKED = /^(enabled|send|notify|overwrite|start)/
+const UNASKED = /^(enabled|send|notify|overwrite|start|success)/
+/** As the `status` of a task that is being finished. */
+const DONE = /^(completed?|done|success|succeeded|finished)$/i
 
 /** The tool, which now acts only when nothing that was asked of it would be lost. */
 export function mindingUnknown(tool: ToolDefinition, { tellsAfterwards, wayOut = OR_TELL }: Rule): ToolDefinition {
   return {
     ...tool,
     async execute(given) {
-      const { properties } = jsonSchemaOf(tool)
+      const { properties, required } = jsonSchemaOf(tool)
       const args = saysNothing(given) ? {} : given
       if (!isRecord(properties) || !isRecord(args)) return tool.execute(given)
 
       const known = Object.keys(properties)
-      const { meant, unknown } = sorted(tool.name, known, args)
+      const needed = known.filter((name) => Array.isArray(required) && required.includes(name))
+      const { meant, unknown } = sorted({ tool: tool.name, known, needed }, args)
       if (unknown.size === 0) return tool.execute(meant)
       const names = head([...unknown.keys()].join('、'), MAX_NAMES_LENGTH)
       const lacks = `这个工具没有参数 ${names}，${known.length > 0 ? `只有 ${known.join('、')}` : '也不需要参数'}`
@@ -53,25 +56,33 @@ export function mindingUnknown(tool: ToolDefinition, { tellsAfterwards, wayOut =
   }
 }
 
+interface Expected {
+  tool: string
+  /** The names of its arguments, and which of them it can't do without. */
+  known: string[]
+  needed: string[]
+}
+
 interface Sorted {
   meant: Record<string, unknown>
   unknown: Map<string, unknown>
 }
 
-function sorted(tool: string, known: string[], args: Record<string, unknown>): Sorted {
+function sorted(expected: Expected, args: Record<string, unknown>): Sorted {
+  const { tool, known, needed } = expected
   const { meant, unknown }: Sorted = { meant: {}, unknown: new Map() }
   for (const [name, value] of Object.entries(args)) {
     const isFree = (candidate: string) => !Object.hasOwn(args, candidate) && !Object.hasOwn(meant, candidate)
-    const other = known.find((candidate) => plain(candidate) === plain(name) && isFree(candidate))
-    if (known.includes(name)) meant[name] = value
-    else if (other) meant[other] = value
+    const own =
+      known.find((candidate) => candidate === name) ??
+      known.find((candidate) => plain(candidate) === plain(name) && isFree(candidate)) ??
+      needed.find((candidate) => isSaidOf(name, candidate) && isFree(candidate))
+    if (own) meant[own] = value
     else if (/^timeout/i.test(name) && known.includes(TIME_LIMIT)) meant[TIME_LIMIT] ??= inSeconds(value)
     else if (value !== tool && !isEmptyExtra(name, value) && !ABOUT_THE_CALL.has(plain(name))) unknown.set(name, value)
   }
   const whole = wholeCall(known, unknown)
-  return whole && Object.values(meant).every((value) => value === tool)
-    ? sorted(tool, known, whole)
-    : { meant, unknown }
+  return whole && Object.values(meant).every((value) => value === tool) ? sorted(expected, whole) : { meant, unknown }
 }
 
 /** Some models write the call into its own arguments: `{"name": "search_mail", "arguments": {"query": "…"}}`. */
@@ -92,10 +103,17 @@ function plain(name: string): string {
   return name.replace(/[_-]/g, '').toLowerCase()
 }
 
+/** `file_path` for the `path`, `memoryId` for the `id`. */
+function isSaidOf(name: string, reference: string): boolean {
+  return ['id', 'path', 'url'].includes(reference) && plain(name).endsWith(reference)
+}
+
+/** Nothing is lost without it. */
 function isEmptyExtra(name: string, value: unknown): boolean {
   const unasked = UNASKED.exec(plain(name))?.[0]
   if (value === true) return unasked === plain(name)
-  return saysNothing(value) && !(value === false && unasked)
+  if (value === false) return !unasked
+  return saysNothing(value) || (typeof value === 'string' && DONE.test(value))
 }
 
 function saysNothing(value: unknown): boolean {

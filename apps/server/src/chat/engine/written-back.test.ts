@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { rememberSecret } from '#core/log/redact.ts'
-import { withoutGaps } from './written-back.ts'
+import { editWithoutGaps, withoutGaps } from './written-back.ts'
 
 const KEY = 'sk-abcdefghijklmnop'
 const fill = (text: string, original?: string) => withoutGaps(text, async () => original)
@@ -39,6 +39,13 @@ test.each([
     text: 'TOKEN=[redacted]',
     note: expect.stringContaining('不是密钥'),
   })
+})
+
+test('a passage to be changed is found by what the model sees of it, unless that may be two', async () => {
+  const edit = { find: 'KEY=[redacted]', replace: 'KEY=new' }
+  const found = async (original: string) => (await editWithoutGaps(edit, async () => original)).find
+  expect(await found(`A_KEY=${KEY}\nB_KEY=${KEY}`)).toBe(`KEY=${KEY}`)
+  expect(await found(`A_KEY=${KEY}\nB_KEY=${KEY}2`)).toBe(edit.find)
 })
 
 test('the name of a saved key is told to be no key', async () => {

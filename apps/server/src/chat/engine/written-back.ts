@@ -114,9 +114,9 @@ function gapsOf(original: string): ((line: string) => Hidden) | undefined {
 function passageLike(shown: string, original: string): string | undefined {
   const { marked, keys } = withMarks(original)
   const pattern = shown.split(REDACTED).map(escapePattern).join(`(?:${GAP.source})`)
-  const found = new Set(marked.match(new RegExp(pattern, 'g')))
-  const [passage] = found
-  return found.size === 1 ? passage?.replace(GAP, (gap, index) => keys[Number(index)] ?? gap) : undefined
+  const filled = (passage: string) => passage.replace(GAP, (gap, index) => keys[Number(index)] ?? gap)
+  const [passage, another] = new Set(marked.match(new RegExp(pattern, 'g'))?.map(filled))
+  return another === undefined ? passage : undefined
 }
 
 /** A key may reach over several lines, of which a model sees one. So a mark stands for the whole of it. */
@@ -132,5 +132,5 @@ function enter(lines: Lines, shown: string, hidden: readonly string[]): void {
 }
 
 function bare(line: string): string {
-  return line.replace(/^\s+|[\s,]+$/g, '')
+  return line.trim().replace(/,$/, '')
 }

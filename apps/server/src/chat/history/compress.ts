@@ -182,7 +182,7 @@ export class FoldingHistory {
   ): Promise<FoldState> {
     // The turn's first message may carry the record of `prepare`, which is a summary and not the user's words.
     const { summary: previous, messages } = state.through === 0 ? splitRecord(older) : { ...state, messages: older }
-    const summary = await summarize(this.#with, request, previous, messages).catch((error) => {
+    const summary = await summarize(this.#with, { ...request, isWorking: true }, previous, messages).catch((error) => {
       backgroundFailure('fold turn', error)
       return withLossNote(previous)
     })

@@ -30,10 +30,10 @@ export function wholeResult(message: Result): ChatMessage {
 }
 
 /** Changes each message once: a long thread would otherwise be read, and measured, anew in each turn. */
-export function remembered(change: (message: ChatMessage) => ChatMessage): (message: ChatMessage) => ChatMessage {
+export function remembered<Given extends unknown[]>(change: (message: ChatMessage, ...given: Given) => ChatMessage) {
   const changed = new WeakMap<ChatMessage, ChatMessage>()
-  return (message) => {
-    const known = changed.get(message) ?? change(message)
+  return (message: ChatMessage, ...given: Given): ChatMessage => {
+    const known = changed.get(message) ?? change(message, ...given)
     changed.set(message, known)
     return known
   }

@@ -7,7 +7,7 @@ import type { Complete } from '../engine/model-loop/types.ts'
 import { type ChatMessage, contextLimit, estimateTokens, FOLD_BUDGET } from '../messages/types.ts'
 import type { ModelResolver } from '../models/registry.ts'
 import { budgetOf, type HistoryRoom, summaryReserve, WINDOW_SHARE } from './budget.ts'
-import { newest, transcript } from './transcript.ts'
+import { newest, readingTranscript, transcript } from './transcript.ts'
 
 export interface SummaryServices {
   models: Pick<ModelResolver, 'resolve'>
@@ -24,6 +24,8 @@ export interface SummaryRequest extends HistoryRoom {
   taskId?: string
   /** The agent's own choice for the "summary" role. */
   summaryProfile?: string
+  /** The turn that has read all this goes on, and works with it. */
+  isWorking?: boolean
 }
 
 const MAX_LENGTH = 6000
@@ -31,6 +33,8 @@ const MAX_LENGTH = 6000
 const USUAL_LENGTH = 1500
 const SHORTEST_LENGTH = 500
 const MIN_TRANSCRIPT_TOKENS = 500
+/** In characters. A local model reads no more within the time limit. */
+const MAX_READING_LENGTH = 12_000
 const TIMEOUT_MS = 120_000
 /** Of a transcript that its model finds too long. Each time half of the lines are left out. */
 const MAX_REFUSALS = 3
@@ -71,7 +75,11 @@ export async function summarize(
       return ask(newest(lines, estimateTokens(lines) / 2), refusals + 1)
     }
   }
-  const answer = await ask(newest(transcript(messages), Math.max(room, MIN_TRANSCRIPT_TOKENS)))
+  const budget = Math.max(room, MIN_TRANSCRIPT_TOKENS)
+  const lines = request.isWorking
+    ? readingTranscript(messages, Math.min(MAX_READING_LENGTH, budget / 2))
+    : transcript(messages)
+  const answer = await ask(newest(lines, budget))
   // Weak models write on, and could fill a small window with it for good.
   const length = Math.min(MAX_LENGTH, Math.max(2 * asked, Math.floor(available / 2)))
   const summary = head(answer.trim(), length)

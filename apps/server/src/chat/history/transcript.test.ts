@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ContentPart } from '../messages/content.ts'
 import type { ChatMessage, ToolCall } from '../messages/types.ts'
-import { newest, transcript } from './transcript.ts'
+import { newest, readingTranscript, transcript } from './transcript.ts'
 
 const picture: ContentPart = { type: 'image', source: { type: 'url', value: 'https://a.example/b.png' } }
 const call = (name: string, args: string): ToolCall => ({
@@ -41,6 +41,13 @@ test.each<[string, Omit<ChatMessage, 'id'>, string]>([
   ['reasoning', { role: 'reasoning', content: '想一想' }, ''],
 ])('the transcript of %s', (_, message, lines) => {
   expect(transcript([{ id: 'm', ...message }])).toBe(lines)
+})
+
+test('of what a turn still works with, each result keeps its beginning and its end', () => {
+  const invoice: ChatMessage = { id: 'r', role: 'tool', content: `中石化${'明细'.repeat(5000)}合计 579.47` }
+  const lines = readingTranscript([invoice, invoice], 6000).split('\n')
+  expect(lines.map((line) => line.length)).toEqual([3016, 3016])
+  expect(lines[1]).toMatch(/^工具结果：中石化.*合计 579\.47$/)
 })
 
 test.each([

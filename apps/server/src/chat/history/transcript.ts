@@ -1,6 +1,6 @@
 /** A conversation as plain lines, for a model that reads about it rather than takes part in it. */
 
-import { head } from '#core/util/text.ts'
+import { head, tail } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type ChatMessage, estimateTokens } from '../messages/types.ts'
 import { wholeResult } from './older-results.ts'
@@ -12,7 +12,16 @@ const MAX_ARGUMENTS_LENGTH = 300
 const MAX_PICTURE_MARKS = 3
 
 export function transcript(messages: readonly ChatMessage[]): string {
-  return messages.flatMap(linesOf).join('\n')
+  return messages.flatMap((message) => linesOf(message, (text) => clip(text, MAX_RESULT_LENGTH))).join('\n')
+}
+
+/** A transcript whose results share `length` characters. What a sum or a decision needs may well stand at their end. */
+export function readingTranscript(messages: readonly ChatMessage[], length: number): string {
+  const share = Math.floor(length / messages.filter(({ role }) => role === 'tool').length)
+  const half = Math.floor(Math.max(MAX_RESULT_LENGTH, share) / 2)
+  const bothEnds = (text: string) =>
+    text.length > 2 * half ? head(text, half) + zhCN.history.clippedMiddle + tail(text, half) : text
+  return messages.flatMap((message) => linesOf(message, bothEnds)).join('\n')
 }
 
 /** The last whole lines that fit into `budget` tokens, under a mark when any were left out. */
@@ -27,13 +36,13 @@ export function newest(text: string, budget: number): string {
   return `${zhCN.history.clipped}\n${lines.slice(lastLeftOut + 1).join('\n')}`
 }
 
-function linesOf(message: ChatMessage): string[] {
+function linesOf(message: ChatMessage, cutResult: (text: string) => string): string[] {
   const { user, assistant, tool, called } = zhCN.history
   switch (message.role) {
     case 'user':
       return [`${user}：${clip(oneLine(message), MAX_WORDS_LENGTH)}`]
     case 'tool':
-      return [`${tool}：${clip(oneLine(wholeResult(message)), MAX_RESULT_LENGTH)}`]
+      return [`${tool}：${cutResult(oneLine(wholeResult(message)))}`]
     case 'assistant': {
       const words = oneLine(message)
       const calls = (message.toolCalls ?? []).map(

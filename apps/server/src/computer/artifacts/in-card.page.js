@@ -2,7 +2,7 @@
  * A card's sandbox takes from a page its storage, its forms, its questions to the user and its links, and tells nobody.
  * This runs before the page's own scripts and does what it can of that in their place. In a copy that the user has
  * saved and opens outside a card, it leaves the browser's own functions alone.
- * @param {Record<'ok' | 'cancel' | 'elsewhere' | 'noDownload' | 'noPrint', string>} texts
+ * @param {Record<'ok' | 'cancel' | 'lostAnswer' | 'elsewhere' | 'noDownload' | 'noPrint', string>} texts
  */
 export default function standInForSandbox(texts) {
   try {
@@ -43,6 +43,7 @@ export default function standInForSandbox(texts) {
      */
 
     const PAUSED = new Error('Waiting for the user')
+    const MOST_WHILE_LOADING = 50
     /** @type {WeakMap<Event, Run>} */
     const runs = new WeakMap()
     /** @type {Run} What loads the page can't be done again. */
@@ -62,13 +63,15 @@ export default function standInForSandbox(texts) {
     function runOf(event) {
       const known = runs.get(event)
       if (known) return known
+      // The window hears of its "load", whose target is the document.
+      const target = event.eventPhase === Event.AT_TARGET ? event.currentTarget : event.target
       /** @type {Run['again']} */
       const again = (answers) => {
         const Kind = /** @type {typeof Event} */ (event.constructor)
         const repeated = new Kind(event.type, event)
         runs.set(repeated, { answers, asked: 0, again })
-        if (repeated instanceof SubmitEvent) send(/** @type {HTMLFormElement} */ (event.target), repeated)
-        else event.target?.dispatchEvent(repeated)
+        if (repeated instanceof SubmitEvent) send(/** @type {HTMLFormElement} */ (target), repeated)
+        else target?.dispatchEvent(repeated)
       }
       /** @type {Run} */
       const run = { answers: [], asked: 0, again }
@@ -91,7 +94,11 @@ export default function standInForSandbox(texts) {
         show(question)
         return undefined
       }
-      if (!again) return kind === 'confirm' ? false : null
+      if (!again) {
+        // A page that goes on asking until it is answered would hang, and the window with it.
+        if (at > MOST_WHILE_LOADING) throw PAUSED
+        return kind === 'confirm' ? false : null
+      }
       if (!run.paused) show({ ...question, answer: (value) => again([...answers, value]) })
       run.paused = true
       // All that follows from the event comes with its repetition.
@@ -116,6 +123,10 @@ export default function standInForSandbox(texts) {
 
     /** @param {string} message */
     const tell = (message) => show({ kind: 'alert', message })
+
+    /** Something that the page has made itself is opened to be saved. @param {string} address */
+    const refusalOf = (address) =>
+      /^(data|blob):/i.test(address) ? texts.noDownload : `${texts.elsewhere}\n${address}`
 
     /** @param {Question} question */
     function open({ kind, message, initial, answer }) {
@@ -145,6 +156,8 @@ export default function standInForSandbox(texts) {
 
       /** @param {unknown} value */
       const close = (value) => {
+        // Gives the focus back.
+        dialog.close()
         host.remove()
         later(() => {
           questions.shift()
@@ -187,6 +200,8 @@ export default function standInForSandbox(texts) {
               timer = { answers, asked: 0, again }
               try {
                 work(...args)
+                // What ran out before the question doesn't do so twice.
+                if (timer.asked < answers.length && answers.at(-1)) tell(texts.lostAnswer)
               } finally {
                 timer = undefined
               }
@@ -233,7 +248,7 @@ export default function standInForSandbox(texts) {
       const address = submitter?.getAttribute('formaction') ?? form.getAttribute('action')
       if (method?.toLowerCase() === 'dialog') {
         form.closest('dialog')?.close(submitter?.getAttribute('value') ?? undefined)
-      } else if (address && !address.startsWith('#')) tell(`${texts.elsewhere}\n${address}`)
+      } else if (address && !address.startsWith('#')) tell(refusalOf(address))
     }
 
     HTMLFormElement.prototype.requestSubmit = function (submitter) {
@@ -259,7 +274,7 @@ export default function standInForSandbox(texts) {
       if (link.hasAttribute('download')) return texts.noDownload
       const isHere = link.href.split('#')[0] === document.URL.split('#')[0] || link.protocol === 'javascript:'
       if (isHere || (window.parent === window && link.target !== '_blank')) return undefined
-      return `${texts.elsewhere}\n${link.getAttribute('href')}`
+      return refusalOf(`${link.getAttribute('href')}`)
     }
 
     /** In the capturing phase, since dialogs often stop the clicks inside them. @param {MouseEvent} event */
@@ -291,7 +306,7 @@ export default function standInForSandbox(texts) {
       HTMLElement.prototype.click.call(this)
     }
     window.open = (address) => {
-      if (address) tell(`${texts.elsewhere}\n${address}`)
+      if (address) tell(refusalOf(`${address}`))
       return null
     }
     window.print = () => tell(texts.noPrint)

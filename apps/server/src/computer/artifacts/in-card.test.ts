@@ -1,4 +1,6 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, test } from 'vitest'
+import { zhCN } from '#i18n/zh-CN/index.ts'
 import { launchChromium } from '../../../test/chromium.ts'
 import { lacks } from '../../../test/programs.ts'
 import { onSocket } from '../../../test/socket.ts'
@@ -81,6 +83,35 @@ describe.skipIf(lacks('chromium'))('in a card', () => {
     await press('玩')
     await press('确定')
     await expect.poll(log, SOON).toBe('水费 - true; row; again; ')
+  })
+
+  test('a question stops the clock, and may come from a page that has just loaded', async () => {
+    const { frame, press, log } = await card(`${LOG}<body onload="log('hello', prompt('名字？'))">
+      <ul></ul><i></i><script>
+      const [list, clock] = document.querySelectorAll('ul, i')
+      const draw = () => { list.innerHTML = '<button>删</button>'; clock.textContent += '.' }
+      list.onclick = () => log(confirm('删除？') ? 'gone' : 'kept')
+      draw()
+      let left = 2
+      const countdown = () => setTimeout(() => {
+        draw()
+        if (--left > 0) return countdown()
+        if (left === 0 && confirm('再来？')) log('again')
+      }, 100)
+    </script><button onclick="setTimeout(draw, 50); list.firstChild.click()">试</button><button onclick="countdown()">倒数</button>
+      <script>let who; while (!who) who = prompt('谁？')</script>`)
+    await frame.getByRole('textbox').fill('小明')
+    await press('确定')
+    await press('试')
+    await frame.getByText('删除？').waitFor()
+    await sleep(200)
+    expect(await frame.locator('i').textContent()).toBe('.')
+    await press('确定')
+    await expect.poll(log, SOON).toBe('hello 小明; gone; ')
+    await press('倒数')
+    await frame.getByText('再来？').waitFor()
+    await press('确定')
+    await frame.getByText(zhCN.artifacts.inCard.lostAnswer).waitFor()
   })
 
   test('forms as the browser would send them, and links that lead elsewhere', async () => {

@@ -9,6 +9,7 @@ const SCRIPT = Buffer.from(`<script>${CALL.replace(/[^\0-\x7f]/g, escaped)}</scr
 
 /** The script stands behind the doctype, without which the page would be laid out as in the nineties. */
 const BEFORE_CONTENT = /^(\xef\xbb\xbf)?(\s|<!--.*?-->|<\?[^>]*>)*(<!doctype[^>]*>)?/is
+const MAX_BEFORE_CONTENT = 10_000
 
 /** A browser looks for the page's encoding in its beginning alone. */
 const ENCODING = /<meta\b[^>]*\bcharset\s*=\s*["']?\s*([\w:.-]+)/i
@@ -17,7 +18,7 @@ const BEGINNING = 1024
 /** UTF-16 has no ASCII, so such a page stays as it is. */
 export function inCard(page: Buffer<ArrayBuffer>, encoding: TextEncoding = 'utf-8'): Buffer<ArrayBuffer> {
   if (encoding.startsWith('utf-16')) return page
-  const [before = ''] = BEFORE_CONTENT.exec(page.toString('latin1')) ?? []
+  const [before = ''] = BEFORE_CONTENT.exec(page.toString('latin1', 0, MAX_BEFORE_CONTENT)) ?? []
   const named = ENCODING.exec(page.toString('latin1', 0, BEGINNING))?.[1]
   const meta = Buffer.from(named ? `<meta charset="${named}">` : '')
   return Buffer.concat([page.subarray(0, before.length), meta, SCRIPT, page.subarray(before.length)])

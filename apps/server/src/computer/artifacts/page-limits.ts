@@ -9,6 +9,8 @@ export interface PageLimits {
   prints: boolean
   /** It stores something for the next time. */
   keeps: boolean
+  /** It starts anew by loading itself, but a card's address soon expires. */
+  reloads: boolean
 }
 
 const OUTSIDE = [
@@ -33,6 +35,7 @@ export function pageLimits(page: string): PageLimits {
     downloads: /<a\b[^<>]*\sdownload\b|\.download\s*=|["']download["']\s*,|showSaveFilePicker/i.test(page),
     prints: /\bprint\(\)/.test(page),
     keeps: /\blocalStorage\b|\bindexedDB\b|\bdocument\.cookie\b/.test(page),
+    reloads: /\blocation\.reload\(/.test(page),
   }
 }
 

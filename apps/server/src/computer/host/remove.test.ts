@@ -1,3 +1,4 @@
+import { mkdirSync, symlinkSync } from 'node:fs'
 import { relative } from 'node:path'
 import { expect, test } from 'vitest'
 import { macHome } from '../../../test/mac/index.ts'
@@ -45,6 +46,14 @@ test.each<[string, string | string[]]>([
   const context = project()
   const removal = classifyRemove(line, context)
   expect(removal.kind === 'trash' ? context.named(removal.paths) : removal.kind).toEqual(expected)
+})
+
+test('what a link in the Trash leads to still moves there', () => {
+  const { home, ...context } = project()
+  mkdirSync(`${home}/.Trash`, { recursive: true })
+  symlinkSync(`${home}/proj`, `${home}/.Trash/link`)
+  const kindOf = (line: string) => classifyRemove(line, { home, ...context }).kind
+  expect([kindOf('rm ~/.Trash/link/a.log'), kindOf('rm ~/.Trash/link')]).toEqual(['trash', 'complex'])
 })
 
 test('what only the shell can tell is never rewritten', () => {

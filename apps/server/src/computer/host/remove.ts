@@ -191,10 +191,11 @@ function expressionOf(pattern: string, flags = ''): RegExp | undefined {
   return attempt(() => new RegExp(`^${source.join('')}$`, `su${flags}`))
 }
 
-/** Also for a pattern, since the server itself may not list the Trash. */
+/** Also for a pattern, since the server itself may not list the Trash. A link in there may lead to what isn't. */
 function isInTrash(pathOrPattern: string, { home, cwd }: RemovalContext): boolean {
   const folders = lowerCaseForms(dirname(resolve(cwd, expandHome(pathOrPattern, home))))
-  return lowerCaseForms(join(home, '.Trash')).some((trash) => folders.some((folder) => holds(trash, folder)))
+  const trashes = lowerCaseForms(join(home, '.Trash'))
+  return folders.every((folder) => trashes.some((trash) => holds(trash, folder)))
 }
 
 function coversRoot(path: string, roots: readonly string[]): boolean {

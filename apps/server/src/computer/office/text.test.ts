@@ -108,7 +108,7 @@ test('slides come in their listed order, with their line breaks and their notes'
   )
   const drawn = { 'ppt/slides/_rels/slide2.xml.rels': related({ d: '../diagrams/data1.xml' }, 'x/diagramData') }
   expect(officeText('pptx', zip({ ...slides, ...drawn })).text).toMatch(
-    /第 1 页\n（这页还有图示或图表，里面的文字没有读）\n/,
+    /第 1 页\n（这页还有图示或图表，里面的文字没有读：ppt\/diagrams\/data1\.xml）\n/,
   )
   expect(officeText('pptx', zip(slides)).text).toMatch(/^## 第 1 页\n（这页没有文字）.*## 第 2 页\n10/s)
 })
@@ -125,7 +125,7 @@ test('every cell is in its column, and no empty element shifts a later string or
     },
   )
   expect(officeText('xlsx', bytes).text).toBe(
-    '## 工作表 收&支\n\t\t日期\t\t2023-03-15\n=A1>2\ta b\t里\n\n## 工作表 无\n（空）',
+    '## 工作表 收&支\n\t\t日期\t–\t2023-03-15\n=A1>2\ta b\t里\n\n## 工作表 无\n（空）',
   )
 })
 

@@ -16,6 +16,7 @@ const READERS: Record<OfficeKind, (files: Entries, limit: number, onRounded: () 
 
 const texts = zhCN.computerHost.office
 const MAIN_DOCUMENT = 'word/document.xml'
+const DRAWN = /\/(diagramData|chart|chartEx)$/
 
 export interface OfficeText {
   /** As it reads once every tracked change is accepted. */
@@ -77,8 +78,8 @@ function* presentationLines(files: Entries): Generator<string> {
     if (index > 0) yield ''
     yield texts.slide(page)
     const words = [...paragraphs(xmlOf(files, slide), 'a')]
-    const types = Array.from(partRelationships(files, slide).values(), ({ type }) => type)
-    if (types.some((type) => /\/(diagramData|chart)$/.test(type))) words.push(texts.diagram)
+    const drawn = [...partRelationships(files, slide).values()].filter(({ type }) => DRAWN.test(type))
+    if (drawn.length > 0) words.push(texts.drawn(drawn.map(({ target }) => target)))
     yield words.join('\n') || texts.emptySlide
     const notes = notesOf(files, slide, page)
     if (notes.trim()) yield* ['', texts.notes, notes]

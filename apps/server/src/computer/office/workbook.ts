@@ -13,6 +13,8 @@ interface Cell {
 
 const LAST_COLUMN = 16_383
 const EMPTY = cellOf('')
+/** A model miscounts tabs that follow one another, and takes a number for the next column's. */
+const EMPTY_SIGN = '–'
 const texts = zhCN.computerHost.office
 
 /**
@@ -62,7 +64,9 @@ function rowLine(row: XmlElement, read: (cell: XmlElement) => Cell, limit: numbe
     filled ||= !blank
     if (filled && length > limit) break
   }
-  return filled ? cells.join('\t') : undefined
+  if (!filled) return undefined
+  const first = cells.findIndex(Boolean)
+  return Array.from(cells, (text, place) => text ?? (place > first ? EMPTY_SIGN : '')).join('\t')
 }
 
 function cellReader(files: Entries, onRounded: () => void): (cell: XmlElement) => Cell {

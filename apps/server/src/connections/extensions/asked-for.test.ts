@@ -59,6 +59,7 @@ test.each<[string, boolean, Partial<Pick<InstallPlan, 'source' | 'version' | 'co
   ['装 acme/tool', false, { source: TOOL, pinned: true }],
   [`装 acme/tool 的 ${PLAN.version}`, true, { source: TOOL, pinned: true }],
   ['安装https://a.example/mcp吧', true, REMOTE],
+  ['把家里的 https://a.example/mcp 连上', true, REMOTE],
   ['安装 https://a.example/mcp/other', false, REMOTE],
   ['安装 https://a.example', false, REMOTE],
   ['装 /home/me/a.b/', true, { source: '/home/me/a.b' }],

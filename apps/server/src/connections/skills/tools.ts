@@ -2,7 +2,7 @@
 import { z } from 'zod'
 import { refusableTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import type { ToolContext } from '#chat/engine/tool-context.ts'
-import { joined, withoutGaps } from '#chat/engine/written-back.ts'
+import { joined, noteOnHidden, withoutGaps } from '#chat/engine/written-back.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { PackageSkills } from './package-store.ts'
@@ -71,7 +71,12 @@ export function skillTools(
         const skill = await skills.prepare(owner, asked, { pythonPackages, signal })
         if (!skill) throw new SkillNotFoundError()
         const { id, name, description, body, copy, executionUnavailable } = skill
-        return { id, name, description, body, ...copy, ...(executionUnavailable && { executionUnavailable }) }
+        const message = noteOnHidden(body)
+        return {
+          ...{ id, name, description, body, ...copy },
+          ...(executionUnavailable && { executionUnavailable }),
+          ...(message && { message }),
+        }
       },
     }),
     tool({

@@ -16,6 +16,15 @@ test('a photo gets smaller and upright, and a long screenshot stays readable', a
   expect(await sharp(long).metadata()).toMatchObject({ format: 'jpeg', width: 600, height: 5000 })
 })
 
+test('a photo that its phone has written slightly wrong gets smaller too', async () => {
+  const photo = await noise(1500, 1500).jpeg({ quality: 100 }).toBuffer()
+  const scan = photo.indexOf(Buffer.from('ffda', 'hex'))
+  const lastCoefficient = scan + 2 + photo.readUInt16BE(scan + 2) - 2
+  expect(photo[lastCoefficient]).toBe(63)
+  photo[lastCoefficient] = 0
+  expect(await smallerPicture(photo)).toBeDefined()
+})
+
 test.each([
   ['a small one', async () => noise(100, 100).png().toBuffer()],
   ['one with transparent places', async () => noise(900, 900).ensureAlpha(0.5).png().toBuffer()],

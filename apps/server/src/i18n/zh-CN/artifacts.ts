@@ -22,6 +22,7 @@ export const artifacts = {
     const names = [uses.downloads && '下载', uses.prints && '打印', uses.keeps && '保存到下次打开'].filter(Boolean)
     return `页面里的这些在卡片里没有用：${names.join('、')}。`
   },
+  noReload: '页面用 location.reload() 重来，卡片开久了会变成报错：请改成让脚本自己重置。',
   openOutside: '要导出或长期保存的网页，写成文件，请用户用自己的浏览器打开。',
   openFile: (withPictures: boolean) =>
     `请用户用自己的浏览器打开这个文件${withPictures ? '；或者把图片缩小，写成 data: 放进文件，再展示一次' : ''}。`,
@@ -30,6 +31,7 @@ export const artifacts = {
   inCard: {
     ok: '确定',
     cancel: '取消',
+    lostAnswer: '卡片里没法从这里接着做，请自己点页面上的按钮。',
     elsewhere: '卡片里打不开别的网页，地址是：',
     noDownload: '卡片里不能下载文件。',
     noPrint: '卡片里不能打印。',

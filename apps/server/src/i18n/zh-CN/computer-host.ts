@@ -58,7 +58,7 @@ export const computerHost = {
   office: {
     slide: (page: number) => `## 第 ${page} 页`,
     emptySlide: '（这页没有文字）',
-    diagram: '（这页还有图示或图表，里面的文字没有读）',
+    drawn: (parts: readonly string[]) => `（这页还有图示或图表，里面的文字没有读：${parts.join('、')}）`,
     unread: (parts: readonly string[]) => `还有没读的：${parts.join('、')}`,
     comments: '批注',
     footnotes: '脚注',

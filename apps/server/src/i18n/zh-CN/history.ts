@@ -37,6 +37,7 @@ export const history = {
   image: '［图片］',
   oldPicture: '［较早的图片，已省略。是截图就重新截一张；是用户发来的，就请用户再发一次，不要凭印象说］',
   clipped: '……（已截断）',
+  clippedMiddle: '……（中间已截断）……',
   /** Stands where an old result was cut. A text that holds it isn't whole, so nothing may write it back. */
   olderResultCut,
   olderResult: (messageId: string) =>
@@ -50,5 +51,5 @@ export const history = {
   lost: `（较早的一段对话这次没能写成摘要，已经略去。那些原话${canBeFound}）`,
   canBeFound,
   /** In its place for a background task, whose steps are in no conversation. */
-  isGone: '都不在了：还要用，就重新读原来的文件、邮件或网页。',
+  isGone: '都不在了：还要用，就重新读原来的文件、邮件或网页。每读完一份，马上把要用的数字和结论写进正文。',
 }

@@ -1,6 +1,7 @@
 /** The tools that every provider has, each under a description of its own. */
 import { posix } from 'node:path'
 import { z } from 'zod'
+import { shownForm } from '#chat/engine/conversation/tools/pdf.ts'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import { joined, noteOn, noteOnHidden, refuseGaps, withoutGaps } from '#chat/engine/written-back.ts'
 import { AppError } from '#core/errors.ts'
@@ -147,7 +148,7 @@ export function exportPdfTool({ computer, files, owner }: Toolkit, description: 
     parameters: computerPathSchema,
     async execute({ path }) {
       const { name, bytes } = await computer.pdfBytes(owner, path)
-      return files.import(owner, name, bytes, `Computer: ${path}`)
+      return shownForm(await files.import(owner, name, bytes, `Computer: ${path}`))
     },
   })
 }

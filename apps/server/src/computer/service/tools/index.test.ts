@@ -183,11 +183,11 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     expect(await call('present_content', { kind: 'web', title: '图', content: page })).toMatchObject({
       unchanged: true,
     })
-    const list = `<a download="a.png">存</a><img src="a.jpg"><script>localStorage.x = ['b.png']; print()</script>`
+    const list = `<a download="a.png">存</a><img src="a.jpg"><script>localStorage.x = ['b.png']; print(); location.reload()</script>`
     const inVain = zhCN.artifacts.inVain({ downloads: true, prints: true, keeps: true })
     const lacking = zhCN.artifacts.notShown(['a.jpg', 'b.png'])
     expect(await call('present_content', { kind: 'web', title: '清单', content: list })).toMatchObject({
-      message: `已展示「清单」。${lacking}${zhCN.artifacts.picturesAsData}${inVain}${zhCN.artifacts.openOutside}`,
+      message: `已展示「清单」。${lacking}${zhCN.artifacts.picturesAsData}${inVain}${zhCN.artifacts.openOutside}${zhCN.artifacts.noReload}`,
     })
     await call('write_computer_file', { path: '~/list.html', text: list })
     expect(await call('present_file', { path: '~/list.html' })).toMatchObject({

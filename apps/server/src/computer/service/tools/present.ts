@@ -71,6 +71,7 @@ function adviceOnContent(limits: PageLimits, onOwnComputer: boolean): string {
     outside.length > 0 && texts.notLoaded(outside),
     pictures.length > 0 && texts.notShown(pictures) + texts.picturesAsData,
     isInVain(limits) && texts.inVain(limits) + (onOwnComputer ? texts.openOutside : ''),
+    limits.reloads && texts.noReload,
   ]
     .filter(Boolean)
     .join('')
@@ -79,11 +80,12 @@ function adviceOnContent(limits: PageLimits, onOwnComputer: boolean): string {
 /** The file itself works in the user's browser, also with what it loads. */
 function adviceOnFile(limits: PageLimits): string {
   const missing = [...limits.outside, ...limits.pictures]
-  if (missing.length === 0 && !isInVain(limits)) return ''
+  const lacks = missing.length > 0 || isInVain(limits)
   return [
     missing.length > 0 && texts.notShown(missing),
     isInVain(limits) && texts.inVain(limits),
-    texts.openFile(limits.pictures.length > 0),
+    lacks && texts.openFile(limits.pictures.length > 0),
+    !lacks && limits.reloads && texts.noReload,
   ]
     .filter(Boolean)
     .join('')

@@ -38,8 +38,13 @@ export function sendMessageTool({ onSent }: { onSent(): void }): ToolDefinition 
 /** Derived from the call, so that a turn rewritten twice delivers once. */
 const sentMessageId = (toolCallId: string) => `${toolCallId}:sent`
 
-/** Puts a delivery after the result of each `send_message` call and hides the turn's other words. */
-export function sentMessages(messages: readonly ChatMessage[], earlier: ReadonlySet<string>, returned: ReturnedMark) {
+/** Puts a delivery after the result of each `send_message` call, unless it is `told`, and hides the turn's other words. */
+export function sentMessages(
+  messages: readonly ChatMessage[],
+  earlier: ReadonlySet<string>,
+  returned: ReturnedMark,
+  told: ReadonlySet<unknown> = new Set(),
+) {
   const deliveries = new Map<string | undefined, ChatMessage>()
   const sent: ChatMessage[] = []
   const rewritten = messages.flatMap((message) => {
@@ -58,7 +63,7 @@ export function sentMessages(messages: readonly ChatMessage[], earlier: Readonly
       return [hidden(message)]
     }
     const delivery = deliveries.get(message.toolCallId)
-    if (!delivery || wasRefused(message)) return [message]
+    if (!delivery || wasRefused(message) || told.has(delivery.content)) return [message]
     sent.push(delivery)
     return [message, delivery]
   })

@@ -20,7 +20,7 @@ import type { ToolDefinition } from '../../tool.ts'
 import { requestKey, type Turn } from '../turn.ts'
 import { fallibleTool } from './fallible.ts'
 import { readableThread } from './mail-thread.ts'
-import { withMarkedReplyTo } from './reply-address.ts'
+import { toldMail } from './told-mail.ts'
 
 export interface Workspace {
   /** The account whose mail and calendar these are. */
@@ -106,7 +106,7 @@ export function searchMail(workspace: Pick<Workspace, 'searchMail'>, turn: Turn)
     async execute({ query }) {
       const found = await workspace.searchMail(turn.owner, query)
       return {
-        matches: found.slice(0, MAX_ITEMS).map(withMarkedReplyTo).map(mailSummary),
+        matches: found.slice(0, MAX_ITEMS).map(toldMail).map(mailSummary),
         truncated: found.length > MAX_ITEMS,
         ...(found.length === 0 && !/\bin:/i.test(query) && { message: '没搜垃圾邮件：加上 in:spam 再找一次。' }),
       }
@@ -128,7 +128,7 @@ export function readMailThread(
     async execute({ threadId: mailThreadId }) {
       const thread = await workspace.thread(turn.owner, mailThreadId)
       if (thread.length > 0) await choices?.noteEvidence(turn, 'mail', mailThreadId)
-      return readableThread(thread.map(withMarkedReplyTo), (await workspace.connection(turn.owner))?.account)
+      return readableThread(thread.map(toldMail), (await workspace.connection(turn.owner))?.account)
     },
   })
 }

@@ -76,7 +76,9 @@ export function matchesPrice(text: string, threshold: number): boolean {
 function refuseOtherCurrencies(text: string): void {
   const [price] = pricesIn(text)
   if (!price || matchesPrice(text, Number.POSITIVE_INFINITY)) return
-  throw new Error(`只认得美元的价格，这个网页写的是「${price.trim()}」，降价了也不会通知。可以请同学改用定时任务来看`)
+  throw new Error(
+    `只认得写成 $12 或 USD 12 的价格，这个网页写的是「${price.trim()}」，降价了也不会通知。可以请同学改用定时任务来看`,
+  )
 }
 
 async function check(services: CheckServices, owner: string, task: Task, context: TaskRunContext): Promise<RunResult> {

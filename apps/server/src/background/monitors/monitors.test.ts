@@ -74,7 +74,7 @@ test.each([
   ['暂时缺货', 'watched'],
 ])('a price monitor of “%s” is %s', async (text, outcome) => {
   const { check, alerts } = await watching({ condition: 'price_below', value: '5' })
-  expect((await check(text)).error).toEqual(outcome === 'failed' ? expect.stringContaining('只认得美元') : null)
+  expect((await check(text)).error).toEqual(outcome === 'failed' ? expect.stringContaining('只认得写成') : null)
   expect(await alerts()).toHaveLength(outcome === 'failed' ? 1 : 0)
 })
 

@@ -9,5 +9,8 @@ test('what is saved over another result brings that one back, but not a mere rep
     replaceResult(store, 'ann', { kind: 'report', title: '本周小结', summary, data: { hours: 4 } }, origin)
   expect(await save('第一周')).not.toHaveProperty('replaced')
   expect(await save('第一周')).not.toHaveProperty('replaced')
-  expect(await save('第二周')).toMatchObject({ summary: '第二周', replaced: { summary: '第一周', data: { hours: 4 } } })
+  const saved = await save('第二周')
+  expect(saved).toMatchObject({ summary: '第二周', replaced: { summary: '第一周', data: { hours: 4 } } })
+  // A long result is cut at its end.
+  expect(Object.keys(saved)[0]).toBe('replaced')
 })

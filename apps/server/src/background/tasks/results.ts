@@ -28,7 +28,8 @@ export function replaceResult(
     const saved = await saveResult(records, owner, content, origin)
     if (!earlier || isDeepStrictEqual(contentOf(earlier), contentOf(saved))) return saved
     const message = '这份被盖掉了；两份都要留的话，换个标题把它存回去。'
-    return { ...saved, replaced: { message, ...contentOf(earlier), createdAt: earlier.createdAt } }
+    // First, where no cut reaches it: the model still has what it has just saved.
+    return { replaced: { message, ...contentOf(earlier), createdAt: earlier.createdAt }, ...saved }
   })
 }
 

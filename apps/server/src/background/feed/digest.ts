@@ -44,14 +44,15 @@ const postsReply = z.object({
 })
 
 interface Plan extends z.infer<typeof queriesReply> {
-  /** What it was made for: the day, and the user's own topics. */
+  /** What it was made for: the day, the user's own topics, and all that the model was told. */
   day: string
   given: string
+  prompt: string
 }
 
 /**
- * By owner, what the last search that failed had looked for. Without a search service a digest fails all day long, and
- * would ask the model every hour for nothing.
+ * By owner, what the last digest that came to no result had looked for. Without a search service one fails all day long,
+ * and would ask the model every hour for nothing.
  */
 export type FailedSearches = Map<string, Plan>
 
@@ -62,10 +63,9 @@ export async function runDigest(services: DigestServices, owner: string, failed:
   const { topics: current, topicsGuessed } = await readFeed(store, owner)
   // An earlier guess would pass for the user's own words, for good.
   const given = topicsGuessed ? '' : current
-  const day = localDay(new Date())
-  const last = failed.get(owner)
-  const plan = last?.day === day && last.given === given ? last : await newPlan(services, owner, { day, given })
+  const plan = await planFor(services, owner, given, failed.get(owner))
   const { topics, queries } = plan
+  failed.set(owner, plan)
   if (!given) {
     const guess = { topics, topicsGuessed: topics !== '' }
     // Unless the user has set some meanwhile.
@@ -74,7 +74,6 @@ export async function runDigest(services: DigestServices, owner: string, failed:
   if (queries.length === 0) throw new Error(texts.nothingToSearch)
 
   const objective = topics || given || queries.join('、')
-  failed.set(owner, plan)
   const { results } = await search({ objective, search_queries: queries }, searchModel)
   failed.delete(owner)
   const fresh = await unposted(services, owner, results)
@@ -104,14 +103,14 @@ export async function runDigest(services: DigestServices, owner: string, failed:
   }
 }
 
-async function newPlan(services: DigestServices, owner: string, { day, given }: Pick<Plan, 'day' | 'given'>) {
-  const reply = await ask(services, owner, {
-    kind: 'digest',
-    system: texts.querySystem,
-    prompt: texts.queryPrompt(given, await known(services, owner), day),
-    reply: queriesReply,
-  })
-  return { ...reply, day, given }
+/** The `last` one serves again that day. One that found nothing to look for does while nothing more is known. */
+async function planFor(services: DigestServices, owner: string, given: string, last: Plan | undefined): Promise<Plan> {
+  const day = localDay(new Date())
+  if (last?.queries.length && last.day === day && last.given === given) return last
+  const prompt = texts.queryPrompt(given, await known(services, owner), day)
+  if (last?.prompt === prompt) return last
+  const reply = await ask(services, owner, { kind: 'digest', system: texts.querySystem, prompt, reply: queriesReply })
+  return { ...reply, day, given, prompt }
 }
 
 /** The articles that have no post yet, with their covers. A post that lacks its cover gets it on the way. */

@@ -123,6 +123,17 @@ test('while no search succeeds, the model isn’t asked again for what to look f
   expect(search.mock.lastCall?.[0].search_queries).toEqual(['狗粮'])
 })
 
+test('with nothing to look for, the model is asked again once more is known of the user', async () => {
+  const facts: (typeof fact)[] = []
+  const replies = ['{"topics":"","queries":[]}', QUERIES, postsOn('a')]
+  const { run, complete } = await feedWith(replies, { memories: { list: async () => facts } })
+  await run('digest')
+  expect(await run('digest')).toMatchObject({ digestError: zhCN.feed.digest.nothingToSearch })
+  expect(complete).toHaveBeenCalledOnce()
+  facts.push(fact)
+  expect(await run('digest')).toMatchObject({ digestError: '' })
+})
+
 test('topics that are set during a run beat its guess, and one more run follows however often it is asked for', async () => {
   const { feed, run, complete } = await feedWith([])
   complete.mockImplementationOnce(async () => {

@@ -21,7 +21,7 @@ export function noticeOf(task: Task, files: readonly { title: string }[]): TaskN
       return { title, body: summary + delivered, key: `task-done:${id}` }
     }
     case 'failed': {
-      const body = zhCN.proactive.failed(title, task.error || texts.failed)
+      const body = failedText(task, task.error || texts.failed)
       return { title: texts.needsAttention, body, key: `task-error:${id}:${task.attempts}` }
     }
     case 'waiting_input': {
@@ -36,12 +36,19 @@ export function noticeOf(task: Task, files: readonly { title: string }[]): TaskN
 }
 
 /** The report's text, for a task that has ended or that waits for the user. */
-export function outcomeText({ title, status, routineId, result, error, question }: Task): string {
+export function outcomeText(task: Task): string {
+  const { title, status, routineId, result, error, question } = task
   const shown = (text?: string | null) => cut(text ?? '', MAX_OUTCOME_LENGTH)
-  if (status === 'failed') return zhCN.proactive.failed(title, shown(error))
+  if (status === 'failed') return failedText(task, shown(error))
   if (status === 'waiting_approval') return zhCN.proactive.waitingApproval(title)
   if (status !== 'succeeded') return zhCN.proactive.waitingInput(title, shown(question))
   return routineId && result ? shown(firstParagraph(result)) : zhCN.proactive.succeeded(title, shown(result))
+}
+
+/** The work itself may be done, and only the last words missing. What became of an approved action, its error says. */
+function failedText({ title, actionId, state: { calls = [] } }: Task, reason: string): string {
+  const hasActed = calls.length > 0 && !actionId
+  return zhCN.proactive.failed(title, reason) + (hasActed ? '\n停下之前可能已经做了一部分。' : '')
 }
 
 /** Of the report into the task's conversation. */

@@ -13,7 +13,7 @@ import {
   inspectParameters,
   shownForm,
 } from '#chat/engine/conversation/tools/pdf.ts'
-import { withMarkedReplyTo } from '#chat/engine/conversation/tools/reply-address.ts'
+import { toldMail } from '#chat/engine/conversation/tools/told-mail.ts'
 import { readablePage, searchInputSchema } from '#chat/engine/conversation/tools/web.ts'
 import { threadParameters } from '#chat/engine/conversation/tools/workspace.ts'
 import type { ToolDefinition } from '#chat/engine/tool.ts'
@@ -82,7 +82,7 @@ function readWorkspace({ config, workspace }: TaskAgentServices, run: AgentRun):
     async execute({ section, query }: SectionArguments) {
       const { mail, events, ...rest } = await workspace.sectionSnapshot(run.owner, section, query || undefined)
       const wanted = {
-        mail: mail?.map((one) => withMarkedReplyTo({ ...one, body: head(one.body, MAX_MAIL_EXCERPT) })),
+        mail: mail?.map((one) => toldMail({ ...one, body: head(one.body, MAX_MAIL_EXCERPT) })),
         events,
       }
       // An empty list would pass for a day without mail or appointments.
@@ -100,7 +100,7 @@ function readMailThread({ store, workspace }: TaskAgentServices, run: AgentRun):
     async execute({ threadId }) {
       const messages = await workspace.thread(run.owner, threadId)
       await run.addEvidence(messages.map((mail) => mailEvidence(store, run.owner, mail)))
-      return readableThread(messages.map(withMarkedReplyTo), (await workspace.connection(run.owner))?.account)
+      return readableThread(messages.map(toldMail), (await workspace.connection(run.owner))?.account)
     },
   })
 }

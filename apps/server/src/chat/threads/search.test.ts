@@ -234,6 +234,7 @@ function searchContract(open: () => Promise<Store>) {
       updatedAt: localTime(clock),
       from: '工具结果',
       tool: 'screenshot',
+      note: zhCN.chatTools.readConversationMessagePast,
       text: '一张截图',
       length: 4,
       nextMessageId: 'a3',

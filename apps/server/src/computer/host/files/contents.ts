@@ -92,6 +92,7 @@ export async function edit({ path: shown, find, replace = '', all }: FileRequest
   const path = await checkAccess(shown, access)
   const status = await existing(path, shown)
   if (!status.isFile()) throw new HostPathError(texts.notAFile(shown))
+  if (officeKind(path)) throw new HostPathError(texts.officeAsText(shown))
   await notAutorun(path, shown, access)
   checkSize(status.size, MAX_TEXT_BYTES)
   if (!find) throw new HostPathError(texts.operations.emptyFind)

@@ -288,4 +288,5 @@ test('an office document is read as its text, cut with a notice, and never overw
   for (const operation of ['write', 'create_file'] as const) {
     await expect(ask(operation, '~/new.XLSX')).rejects.toThrow(texts.officeAsText('~/new.XLSX'))
   }
+  await expect(ask('edit', '~/long.xlsx', { find: 'x' })).rejects.toThrow(texts.officeAsText('~/long.xlsx'))
 })

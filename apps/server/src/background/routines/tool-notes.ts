@@ -17,6 +17,7 @@ export const CHECK_IN_ELSEWHERE = '每天主动来问候不在这里，请用户
 
 const NEEDS_POWER = '到点时电脑要开着、没合盖才会提醒。误不得的事（起床、赶车）要告诉用户这一点，请他另设手机闹钟。'
 const COSTS_CALLS = '每次运行都要花用户的模型调用：用户没有说过多久一次，就改成每小时一次，并告诉用户。'
+const ONLY_WITH_MAIL = `到点时有新的这类邮件才运行，没有就一声不响。没来信时也要提醒，就把 mailQuery 改成「${zhCN.routines.nothing}」。`
 const COUNTS_ANEW =
   '日期里的 / 每个月从头数，31 号和下月 1 号会连着。要一直每隔几天，就改成每天运行，在 prompt 里写明从哪天起每隔几天提醒、其余日子不提醒。'
 /** Every so many days. */
@@ -24,7 +25,8 @@ const STEPS_IN_DAYS = /^\S+\s+\S+\s+\S*\//
 
 /** For a time that has just been set. */
 export function timingNotes({ trigger, cron, tz, mailQuery }: Routine): string[] {
-  if (trigger === 'webhook' || mailQuery) return []
+  if (trigger === 'webhook') return []
+  if (mailQuery) return [ONLY_WITH_MAIL]
   return [
     NEEDS_POWER,
     ...(cron && isOftenerThanHourly(cron, tz) ? [COSTS_CALLS] : []),

@@ -128,7 +128,10 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
       async execute({ id, ...patch }) {
         const before = await routines.get(owner, id, { agentId })
         const after = await routines.update(owner, id, patch, { agentId })
-        const isMoved = before.cron !== after.cron || before.runAt?.getTime() !== after.runAt?.getTime()
+        const isMoved =
+          before.cron !== after.cron ||
+          before.runAt?.getTime() !== after.runAt?.getTime() ||
+          before.mailQuery !== after.mailQuery
         return {
           ...view(after),
           change: changeBetween(before, after),

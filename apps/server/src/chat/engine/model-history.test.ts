@@ -61,7 +61,7 @@ test.each<[string, ChatMessage[], unknown[]]>([
 })
 
 describe('in a thread', () => {
-  const { wake, wakeQuiet, wakeTitle } = zhCN.proactive
+  const { wake, wakeCheckIn, wakeQuiet, wakeTitle } = zhCN.proactive
   const notice = (instruction: string, results: string): ChatMessage => ({
     ...user(`${instruction}\n\n${wakeTitle}：\n${results}`),
     metadata: { kind: 'system' },
@@ -80,6 +80,11 @@ describe('in a thread', () => {
       'only the newest notice keeps its instruction',
       [notice(wakeQuiet, '{1}'), notice(wake, '{2}')],
       [`${wakeTitle}：\n{1}`, `${wake}\n\n${wakeTitle}：\n{2}`],
+    ],
+    [
+      'a check-in that was not sent has asked the user nothing',
+      [notice(wakeCheckIn, '{"checkIn":"要不要我回信？"}'), user('好')],
+      [`${wakeTitle}：\n`, '好'],
     ],
     [
       'what is told anew has not been told before',

@@ -49,9 +49,13 @@ const dated = remembered((message, zone: string) => {
   return { ...message, content: withText(message.content, time, 'before') }
 })
 
-/** Its first line stays where `isPastNotice` looks for it. */
+/**
+ * Its first line stays where `isPastNotice` looks for it. A check-in may never have been sent, and the user's next
+ * "yes" would pass for an answer to it; of one that was, the history has what the agent said.
+ */
 const pastNotice = remembered((message, zone: string) => {
-  const results = resultsIn(message)?.slice(RESULTS.length) ?? ''
+  const isCheckIn = textOf(message.content, '').startsWith(zhCN.proactive.wakeCheckIn)
+  const results = isCheckIn ? '' : (resultsIn(message)?.slice(RESULTS.length) ?? '')
   const time = timeOf(message, zone)
   return { ...message, content: RESULTS + (time ? `${time}\n` : '') + results }
 })

@@ -179,14 +179,16 @@ test.each([undefined, 'owed' as const])(
   },
 )
 
-test('a result turn is resumed quietly, with all that it and its resumption had sent', async () => {
-  const send = (id: string) => toolCall(id, { name: 'send_message', args: { message: id }, result: 'ok' })
+test('a result turn is resumed quietly, with all that it and its resumption had sent, each once', async () => {
+  const send = (id: string, message = id) => toolCall(id, { name: 'send_message', args: { message }, result: 'ok' })
   const results = { taskIds: ['k'], title: '查票' }
   const killed = await threadRunner()
   await killed.cutOff(undefined, [...text('心里话'), ...send('a')], {
     forwardedProps: { trigger: 'result', ...results },
   })
-  await (await threadRunner(killed)).cutOff(undefined, send('b'), { forwardedProps: { trigger: 'resume', ...results } })
+  await (await threadRunner(killed)).cutOff(undefined, [...send('again', 'a'), ...send('b')], {
+    forwardedProps: { trigger: 'resume', ...results },
+  })
 
   await threadRunner(killed)
   const { runner, contents } = await threadRunner(killed)

@@ -4,7 +4,7 @@ import type { EventBus } from '#core/events/bus.ts'
 import { isRecord } from '#core/util/json.ts'
 import { sentMessages } from '../engine/conversation/tools/send-message.ts'
 import { textOf } from '../messages/content.ts'
-import type { ChatMessage } from '../messages/types.ts'
+import { type ChatMessage, returnedTasks } from '../messages/types.ts'
 import type { SentMessage } from '../threads/types.ts'
 import { errorMessage, type Failure } from './closing.ts'
 import type { NewTurn } from './turn-records.ts'
@@ -34,18 +34,26 @@ export function watchTasks(
 
 /** The messages as the user gets them, and the meta of the run. Any other turn's messages stay as they are. */
 export function delivered(
-  { taskIds, title = '' }: NewTurn,
+  { taskIds, title = '', trigger }: NewTurn,
   messages: ChatMessage[],
   earlier: readonly ChatMessage[],
 ): { messages: ChatMessage[]; sent: SentMessage[]; meta?: object } {
   if (!taskIds) return { messages, sent: [] }
   const earlierIds = new Set(earlier.map(({ id }) => id))
-  const result = sentMessages(messages, earlierIds, { taskIds, title, at: new Date().toISOString() })
+  const returned = { taskIds, title, at: new Date().toISOString() }
+  const told = trigger === 'resume' ? toldByLastTurn(earlier) : undefined
+  const result = sentMessages(messages, earlierIds, returned, told)
   return {
     messages: result.messages,
     sent: result.sent.map(({ id, content }) => ({ messageId: id, text: textOf(content, '') })),
     meta: result.said ? { source: 'result', taskIds } : undefined,
   }
+}
+
+/** A forgetful model sends it again, word for word, when it goes on with a turn that was cut off. */
+function toldByLastTurn(messages: readonly ChatMessage[]): ReadonlySet<unknown> {
+  const begun = messages.findLastIndex(({ role }) => role === 'user')
+  return new Set(messages.slice(begun + 1).flatMap((message) => (returnedTasks(message) ? [message.content] : [])))
 }
 
 /** How the thread keeps a failure. Of a result turn only later turns are to know: the user has asked for nothing. */

@@ -40,6 +40,25 @@ test('a document reads as it is printed: no hyphen lost, no text box twice, no p
   expect(officeText('docx', bytes).text).toBe('2020-2025\n应付 500 元\n我叫仇小雨')
 })
 
+test('a table keeps its columns: an empty cell has a sign, and a tick from a font of pictures is read', () => {
+  const tick = (font: string, char: string) => `<w:r><w:sym w:font="${font}" w:char="${char}"/></w:r>`
+  const cell = (content: string, merged = '') => `<w:tc><w:tcPr>${merged}</w:tcPr>${content}</w:tc>`
+  const word = (text: string) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`
+  const rows = [
+    [cell(word('女高音'), '<w:vMerge w:val="restart"/>'), cell(word('李静')), cell('<w:p></w:p>'), cell(word('2号'))],
+    [
+      cell('<w:p/>', '<w:vMerge/>'),
+      cell(word('王敏')),
+      cell(`<w:p>${tick('Wingdings 2', 'F050')}</w:p>`),
+      cell('<w:p/>'),
+    ],
+    [cell(`<w:tbl><w:tr>${cell(word('备注'))}</w:tr></w:tbl><w:p/>`), cell('<w:p><w:r><w:drawing/></w:r></w:p>')],
+  ]
+  const table = rows.map((cells) => `<w:tr>${cells.join('')}</w:tr>`).join('')
+  const read = officeText('docx', zip({ 'word/document.xml': `<w:tbl>${table}</w:tbl>${word('完')}` })).text
+  expect(read.split('\n')).toEqual(['女高音', '李静', '–', '2号', '王敏', '✓', '–', '备注', '完'])
+})
+
 test('tracked changes read as accepted, and are told of', () => {
   const read = (xml: string) => officeText('docx', zip({ 'word/document.xml': xml }))
   const rent = `<w:p><w:r><w:t>月租</w:t></w:r><w:del><w:r><w:delText>4200</w:delText></w:r></w:del>

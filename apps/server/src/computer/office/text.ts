@@ -4,8 +4,8 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Entries, unzip } from './archive.ts'
 import type { OfficeKind } from './kind.ts'
 import { numberedParts, partRelationships, relationshipId, xmlOf } from './parts.ts'
-import { workbookLines } from './workbook.ts'
-import { decodeEntities, elements, withoutElements } from './xml.ts'
+import { EMPTY_SIGN, workbookLines } from './workbook.ts'
+import { decodeEntities, elements, withoutElements, type XmlElement } from './xml.ts'
 
 /** Each gives its text piece by piece, so that nothing is rendered far beyond the limit. */
 const READERS: Record<OfficeKind, (files: Entries, limit: number, onRounded: () => void) => Iterable<string>> = {
@@ -69,7 +69,21 @@ function unreadParts(files: Entries, isEmpty: boolean): string[] {
 /** Without headers and footers, and without what a tracked change has moved elsewhere. */
 function documentLines(files: Entries): Iterable<string> {
   if (!files.has(MAIN_DOCUMENT)) throw new Error(`no ${MAIN_DOCUMENT}`)
-  return paragraphs(withoutElements(xmlOf(files, MAIN_DOCUMENT), 'w:moveFrom'), 'w')
+  return paragraphs(withMarkedGaps(withoutElements(xmlOf(files, MAIN_DOCUMENT), 'w:moveFrom')), 'w')
+}
+
+/** In a cell, something that isn't words; or the cell goes on with the one above it. */
+const NO_GAP = /<w:(sym|drawing|pict|object|ffData)[\s/>]|<w:vMerge(?![^>]*restart)/
+
+/** An empty cell gets a sign: each cell is a line, and the next one's would be taken for its column's. */
+function withMarkedGaps(xml: string): string {
+  const [rest = '', ...cells] = xml.split('</w:tc>').reverse()
+  const marked = cells.map((piece) => {
+    const cell = piece.slice(Math.max(piece.lastIndexOf('<w:tc>'), piece.lastIndexOf('<w:tc ')))
+    const isGap = cell.startsWith('<w:tc') && !NO_GAP.test(cell) && paragraphs(cell, 'w').next().done
+    return isGap ? `${piece}<w:p><w:t>${EMPTY_SIGN}</w:t></w:p>` : piece
+  })
+  return [...marked.reverse(), rest].join('</w:tc>')
 }
 
 function* presentationLines(files: Entries): Generator<string> {
@@ -114,6 +128,12 @@ const MARKS = new Map([
   ['w:noBreakHyphen', '-'],
 ])
 
+/** Ticks and boxes that Word's "Insert symbol" takes from a font of pictures, by the last two digits of their code. */
+const TICKS: Record<string, Record<string, string>> = {
+  Wingdings: { '6F': '□', A8: '□', FB: '✗', FC: '✓', FD: '☒', FE: '☑' },
+  'Wingdings 2': { '4F': '✗', '50': '✓', '51': '☒', '52': '☑', A3: '□' },
+}
+
 /**
  * Those that aren't blank. Word's elements begin with "w:", those of slides with "a:". A text box is stored once more
  * for old programs ("mc:Fallback"), and a word's pinyin beside it ("w:rt").
@@ -121,11 +141,15 @@ const MARKS = new Map([
 function* paragraphs(xml: string, prefix: 'w' | 'a'): Generator<string> {
   for (const piece of withoutElements(xml, 'mc:Fallback').split(`</${prefix}:p>`)) {
     let text = ''
-    for (const { name, content } of elements(piece, `${prefix}:t`, 'w:rt', ...MARKS.keys())) {
-      const mark = MARKS.get(name)
+    for (const { name, content, attributes } of elements(piece, `${prefix}:t`, 'w:rt', 'w:sym', ...MARKS.keys())) {
+      const mark = name === 'w:sym' ? tickOf(attributes) : MARKS.get(name)
       if (mark) text += mark
       else if (name !== 'w:rt' && !content.includes('<')) text += decodeEntities(content)
     }
     if (text.trim()) yield text.trimEnd()
   }
+}
+
+function tickOf(symbol: XmlElement['attributes']): string | undefined {
+  return TICKS[symbol.get('w:font') ?? '']?.[symbol.get('w:char')?.slice(-2).toUpperCase() ?? '']
 }

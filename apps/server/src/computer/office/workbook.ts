@@ -14,7 +14,7 @@ interface Cell {
 const LAST_COLUMN = 16_383
 const EMPTY = cellOf('')
 /** A model miscounts tabs that follow one another, and takes a number for the next column's. */
-const EMPTY_SIGN = '–'
+export const EMPTY_SIGN = '–'
 const texts = zhCN.computerHost.office
 
 /**

@@ -3,6 +3,7 @@
 import base64
 import json
 import os
+import re
 import stat
 import sys
 import uuid
@@ -86,7 +87,14 @@ def pdf(content):
     return content
 
 
-# Old Chinese files are in GBK, which is a part of GB 18030. That may be a wrong guess, so it is told.
+# Accented letters mostly stand alone among plain ones; a Chinese character is two bytes.
+def is_western(content):
+    accented = re.findall(rb"[\x80-\xff]+", content)
+    alone = [run for run in accented if len(run) == 1]
+    return len(alone) * 2 > len(accented) and not re.search(rb"[\0-\x08\x0e-\x1f\x7f\x81\x8d\x8f\x90\x9d]", content)
+
+
+# Old Chinese files are in GBK, which is a part of GB 18030, German ones in Windows-1252. Both are guesses, so they are told.
 def decoded(content):
     for mark, encoding in ((b"\xff\xfe", "utf-16le"), (b"\xfe\xff", "utf-16be")):
         if content.startswith(mark):
@@ -94,7 +102,8 @@ def decoded(content):
     try:
         return {"text": content.decode("utf-8-sig")}
     except UnicodeDecodeError:
-        return {"encoding": "gb18030", "text": content.decode("gb18030")}
+        encoding = "windows-1252" if is_western(content) else "gb18030"
+        return {"encoding": encoding, "text": content.decode(encoding)}
 
 
 def answer(request):

@@ -29,7 +29,7 @@ const consent =
   '安装、升级和用户明确要求的永久删除，直接执行。付款、下单和改安全设置仍然要经过审批卡片，任何工具都不能替用户批准。某个操作让任务暂停等待审批时，就停下来。'
 
 const attachments =
-  '附件只能是文件库里的 PDF，attachmentIds 填它的 id：电脑上的先用 export_computer_pdf 导入；别的文件先转成 PDF，或者把内容写进正文。'
+  '附件只能是文件库里的 PDF，attachmentIds 填它的 id：电脑上的先用 export_computer_pdf 导入；别的文件先转成 PDF，或者把内容写进正文；对方还要改的 Word、表格发不了，请用户自己发。'
 
 const newEvent =
   '已有的日程改不了，也删不了：要改期或取消时，请用户自己在日历里改，说清是哪一个，不要另建一个来代替。start 和 end 要带时区偏移，如 2026-12-28T15:00:00+08:00；timeZone 填用户那时所在的时区，如 Asia/Shanghai。全天日程只写日期，end 写结束的次日。attendees 里的人会收到邀请。'

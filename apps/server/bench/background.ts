@@ -46,8 +46,8 @@ await using provider = await scriptedProvider(({ body }) => {
   if (!body.tools.some((tool) => tool.function.name === 'finish_task')) return { text: [...ANSWER] }
   taskAsked.resolve(performance.now())
   const answered = String(body.messages.at(-1)?.content).includes('用户回答')
-  const args = { question: '几点？', summary: '好了' }
-  return { toolCalls: [{ name: answered ? 'finish_task' : 'ask_user', args }] }
+  const [name, args] = answered ? ['finish_task', { summary: '好了' }] : ['ask_user', { question: '几点？' }]
+  return { toolCalls: [{ name, args }] }
 })
 
 const cases = new Map<string, Figures>()

@@ -19,7 +19,8 @@ import { type Samples, Table } from './table.ts'
 
 /** Far less than a real model takes. The ratios depend on it; the added times hardly do. */
 const THINKING_MS = 50
-const THREAD_AGES = [10, 100, 1000]
+/** The oldest of them is just not folded yet. */
+const THREAD_AGES = [10, 100, 800]
 /** 10 MB of messages, as an agent's main thread comes to hold. */
 const WORKING_TURNS = 1000
 const RESULTS_EACH_TURN = 3

@@ -447,6 +447,11 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     ])
   })
 
+  test('an old time or price says that it is crossed out', async () => {
+    const page = await show('<p>周六 <s>10:00</s> <b>11:00</b><p><del><i></i> <i>¥398</i></del>¥268<p><s></s>完')
+    expect(page.body).toBe('周六 （已划掉：10:00） 11:00\n（已划掉：¥398）¥268\n完')
+  })
+
   test('says what is cut off or missing, and what a field has not taken', async () => {
     const answered = Promise.withResolvers<string>()
     chrome.pages['/slow'] = () => answered.promise

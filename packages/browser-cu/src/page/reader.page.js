@@ -258,6 +258,15 @@ export default function createReader({ createHits, createIdentities, createRows,
       add(after)
     }
 
+    /** An old price or time would be taken for what holds. @param {{text: string}[]} pieces */
+    const markStruck = (pieces) => {
+      const words = pieces.filter(({ text }) => text.trim())
+      const [first, last] = [words[0], words.at(-1)]
+      if (!first || !last) return
+      first.text = first.text.replace(/^\s*/, '$&（已划掉：')
+      last.text = last.text.replace(/\s*$/, '）$&')
+    }
+
     /** @type {(node: Node, visible: boolean) => void} */
     const visit = (node, visible) => {
       if (node instanceof Text && visible) {
@@ -295,7 +304,9 @@ export default function createReader({ createHits, createIdentities, createRows,
         if (last && !last.text.endsWith(gap)) last.text += gap
       }
       const visitChildren = () => {
+        const start = texts.length
         for (const child of childrenOf(node)) visit(child, shown)
+        if (style.textDecorationLine.includes('line-through')) markStruck(texts.slice(start))
       }
       if (node instanceof HTMLTableElement) tables.enter(node)
       const signs = visible ? tables.signsAround(node) : undefined

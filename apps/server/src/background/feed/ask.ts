@@ -4,6 +4,7 @@ import { z } from 'zod'
 import { DEFAULT_AGENT } from '#core/identity.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { isConfidential } from '../confidential.ts'
 import { ask as askSummaryModel, type AskServices as ModelServices } from '../memory/ask.ts'
 import type { Memory } from '../memory/types.ts'
 import type { RunKind } from './state.ts'
@@ -33,9 +34,11 @@ export async function ask<Reply>(services: AskServices, owner: string, question:
   return reply.data
 }
 
-/** What is remembered about the user, newest first. */
+/** What is remembered about the user, newest first, without what somebody keeps from those who may read the feed. */
 export async function known({ memories }: Pick<AskServices, 'memories'>, owner: string): Promise<string[]> {
-  const usable = (await memories.list(owner)).filter(({ enabled, kind }) => enabled && kind !== 'lesson')
+  const usable = (await memories.list(owner)).filter(
+    (memory) => memory.enabled && memory.kind !== 'lesson' && !isConfidential(memory.content),
+  )
   return usable.slice(0, MAX_KNOWN).map(({ content }) => head(content, MAX_KNOWN_LENGTH))
 }
 

@@ -134,6 +134,17 @@ test('with nothing to look for, the model is asked again once more is known of t
   expect(await run('digest')).toMatchObject({ digestError: '' })
 })
 
+test.each([
+  ['苏晴给陈昊订了手链，千万别让他知道', 0],
+  ['用户确诊了早期甲状腺癌，先不告诉父母', 0],
+  ['用户给妈妈准备六十岁生日惊喜', 0],
+  ['用户不想吃香菜，跟女儿住在一起', 1],
+])('with %j, the feed may use %i memories', async (content, used) => {
+  const { run, complete } = await feedWith([], { memories: { list: async () => [{ ...fact, content }] } })
+  await run('ideas')
+  expect(complete.mock.calls.filter(([, { prompt }]) => prompt.includes(content))).toHaveLength(used)
+})
+
 test('topics that are set during a run beat its guess, and one more run follows however often it is asked for', async () => {
   const { feed, run, complete } = await feedWith([])
   complete.mockImplementationOnce(async () => {

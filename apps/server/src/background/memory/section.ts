@@ -21,8 +21,10 @@ export async function memorySection(
   owner: string,
   agentId: string,
   search: string,
+  wanted: (memory: Memory) => boolean = () => true,
 ): Promise<string> {
-  const { memories, total } = await store.retrieve(owner, { agentId, search })
+  const { memories: found, total } = await store.retrieve(owner, { agentId, search })
+  const memories = found.filter(wanted)
   if (memories.length === 0) return ''
   const fitted = withinBudget(memories)
   const groups = Map.groupBy(fitted, headingOf)

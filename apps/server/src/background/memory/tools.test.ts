@@ -29,6 +29,12 @@ test('the pages hear of a memory only when it is new to the prompts', async () =
   expect([onSaved.mock.calls.length, onForgotten.mock.calls]).toEqual([2, [[id]]])
 })
 
+test('the agent learns that a secret is only unspoken, not out of reach', async () => {
+  const { call } = await setUp()
+  expect(await call('remember_memory', { content: '给陈昊订了手链，不能让他知道' })).toHaveProperty('note')
+  expect(await call('remember_memory', { content: '陈昊喜欢手链' })).not.toHaveProperty('note')
+})
+
 test('a memory is found by words that stand apart in it', async () => {
   const { call, keep } = await setUp()
   await keep('对花生过敏')

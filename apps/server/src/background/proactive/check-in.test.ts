@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { complete } from '#chat/engine/model-loop/index.ts'
 import { Threads } from '#chat/threads/store.ts'
+import { TURNS } from '#chat/threads/types.ts'
 import { Usage } from '#core/usage/usage.ts'
 import { memoryBench, owner } from '../../../test/memory.ts'
 import { Hold, scriptedProvider } from '../../../test/provider.ts'
@@ -25,6 +26,17 @@ test.each([
   expect(bench.complete).toHaveBeenCalledTimes(calls)
 })
 
+test('a surprise is not raised on a screen that others see too', async () => {
+  const bench = await memoryBench()
+  await bench.keep('苏晴给陈昊订了手链，不能让陈昊知道')
+  await bench.keep('用户下周去杭州')
+  bench.complete.mockResolvedValue('不发')
+  await executeCheckIn(bench, owner, task, running, at(12))
+  const system = bench.complete.mock.calls[0]?.[1].system
+  expect(system).toContain('杭州')
+  expect(system).not.toContain('手链')
+})
+
 test("the model sees the agent's own open and recent work, and isn't asked when there is none", async () => {
   const bench = await memoryBench()
   bench.complete.mockResolvedValue('不发')
@@ -42,6 +54,11 @@ test("the model sees the agent's own open and recent work, and isn't asked when 
   await threads.ensureThread({ id: 't', owner, agentId: 'default' })
   const open = { content: '买票', status: 'pending' } as const
   await threads.setTodos(owner, 't', 'default', [open, { content: '订房', status: 'completed' }])
+  const turn = { threadId: 't', startedAt: at(9).toISOString(), outcome: 'normal' }
+  await bench.store.put(owner, TURNS, { ...turn, id: 'first' })
+  await bench.store.put(owner, TURNS, { ...turn, id: 'last', startedAt: at(10).toISOString(), outcome: 'stopped' })
+  await threads.setTodos(owner, 'answered', 'default', [{ content: '回信', status: 'in_progress' }])
+  await bench.store.put(owner, TURNS, { ...turn, id: 'other', threadId: 'answered' })
   await executeCheckIn(bench, owner, task, running, at(12))
   const shown = JSON.parse(String(bench.complete.mock.calls[0]?.[1].prompt.split('\n').at(-1)))
   expect(shown.tasks.map(({ title }: { title: string }) => title).sort()).toEqual(['just done', 'still open'])

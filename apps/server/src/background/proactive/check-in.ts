@@ -5,13 +5,14 @@ import type { Agents } from '#chat/agents/registry.ts'
 import { BACKGROUND_WAITS_MS, type Complete } from '#chat/engine/model-loop/index.ts'
 import { promptOf } from '#chat/engine/prompt.ts'
 import type { ModelResolver } from '#chat/models/registry.ts'
-import type { Todo } from '#chat/threads/types.ts'
+import { type Todo, TURNS } from '#chat/threads/types.ts'
 import type { Store } from '#core/db/store.ts'
 import { readSettingsDocument } from '#core/settings/documents.ts'
 import { type Usage, usageRecorder } from '#core/usage/usage.ts'
 import { head } from '#core/util/text.ts'
 import { localDay } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { isConfidential } from '../confidential.ts'
 import { memorySection } from '../memory/section.ts'
 import type { Memories } from '../memory/store.ts'
 import { agentOf, OPEN_STATUSES, TASKS, type Task } from '../tasks/types.ts'
@@ -53,7 +54,7 @@ export async function executeCheckIn(
   const { id: taskId, originThreadId: threadId } = task
   const agentId = agentOf(task)
   const [remembered, tasks, todos] = await Promise.all([
-    memorySection(memories, owner, agentId, task.prompt),
+    memorySection(memories, owner, agentId, task.prompt, ({ content }) => !isConfidential(content)),
     currentTasks(store, owner, agentId, now),
     openTodos(store, owner, agentId),
   ])
@@ -93,9 +94,18 @@ async function currentTasks(store: Pick<Store, 'query'>, owner: string, agentId:
   }))
 }
 
+/**
+ * Those of work that broke off. A turn that ended well has said how far it got, and one under way still sees to them:
+ * what either hasn't ticked off would be told as undone, though it may long be done.
+ */
 async function openTodos(store: Pick<Store, 'query'>, owner: string, agentId: string): Promise<Todo[]> {
   const { rows } = await store.query<{ todos: Todo[] }>(
-    `select todos from threads where owner = $1 and agent_id = $2 and not archived
+    `select todos from threads
+       left join lateral (
+         select coalesce(data->>'outcome', 'open') as outcome from records
+         where owner = $1 and kind = '${TURNS}' and data->>'threadId' = threads.id
+         order by data->>'startedAt' collate "C" desc limit 1) turn on true
+     where owner = $1 and agent_id = $2 and not archived and coalesce(turn.outcome, 'error') in ('error', 'stopped')
      order by updated_at desc limit ${MAX_THREADS}`,
     [owner, agentId],
   )

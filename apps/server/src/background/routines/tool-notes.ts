@@ -1,5 +1,6 @@
 /** What a result of the routine tools adds to the routine. Each is for one case, so that no other call pays for it. */
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { isConfidential } from '../confidential.ts'
 import { isOftenerThanHourly, latestRun } from './schedule.ts'
 import type { Routine } from './types.ts'
 
@@ -17,11 +18,19 @@ export const CHECK_IN_ELSEWHERE = '每天主动来问候不在这里，请用户
 
 const NEEDS_POWER = '到点时电脑要开着、没合盖才会提醒。误不得的事（起床、赶车）要告诉用户这一点，请他另设手机闹钟。'
 const COSTS_CALLS = '每次运行都要花用户的模型调用：用户没有说过多久一次，就改成每小时一次，并告诉用户。'
-const ONLY_WITH_MAIL = `到点时有新的这类邮件才运行，没有就一声不响。没来信时也要提醒，就把 mailQuery 改成「${zhCN.routines.nothing}」。`
+const ONLY_WITH_MAIL = `到点时有新的这类邮件才运行，没有就一声不响。建好之前来的不算：这次还没查过邮箱，就现在用 search_mail 查，来了的直接告诉用户。没来信时也要提醒，就把 mailQuery 改成「${zhCN.routines.nothing}」。`
 const COUNTS_ANEW =
   '日期里的 / 每个月从头数，31 号和下月 1 号会连着。要一直每隔几天，就改成每天运行，在 prompt 里写明从哪天起每隔几天提醒、其余日子不提醒。'
 /** Every so many days. */
 const STEPS_IN_DAYS = /^\S+\s+\S+\s+\S*\//
+
+/** What it reports is read by whoever sits at the screen. */
+export function tellsSecret({ name, prompt }: Routine): string | false {
+  return (
+    isConfidential(`${name}\n${prompt}`) &&
+    '到点时这些话会出现在主对话和系统通知里，用这台电脑的人都看得到。要瞒的人也用它，就把 name 和 prompt 都改成只有用户自己懂的话，不写是什么事、瞒着谁。'
+  )
+}
 
 /** For a time that has just been set. */
 export function timingNotes({ trigger, cron, tz, mailQuery }: Routine): string[] {

@@ -48,6 +48,15 @@ test.each([
   expect([POWER, COST, DAYS, ONLY_MAIL].filter((word) => note.includes(word))).toEqual(notes)
 })
 
+test('a surprise that a reminder would show on the shared screen is told of until it is worded otherwise', async () => {
+  const { call } = await setUp()
+  const surprise = { name: '付歌手尾款', prompt: '提醒陈昊付歌手尾款，别让苏晴知道', inMinutes: 5 }
+  const { id, note } = await call('create_routine', surprise)
+  expect(note).toContain('系统通知')
+  const reworded = await call('update_routine', { id, name: '那笔钱', prompt: '提醒陈昊付那笔钱' })
+  expect(reworded.note ?? '').not.toContain('系统通知')
+})
+
 test('only a routine that repeats can wait for something', async () => {
   const { call } = await setUp()
   const refusal = { error: zhCN.routines.onlyRepeating }

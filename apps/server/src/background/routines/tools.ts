@@ -16,6 +16,7 @@ import {
   STAYS_OFF,
   stillWaits,
   THEIR_OWN,
+  tellsSecret,
   timingNotes,
   UNDER_WAY,
 } from './tool-notes.ts'
@@ -117,7 +118,7 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
         return {
           ...view(routine),
           ...(also.length > 0 && { alsoRinging: also }),
-          ...noted([...timingNotes(routine), also.length > 0 && ALSO_RINGING]),
+          ...noted([tellsSecret(routine), ...timingNotes(routine), also.length > 0 && ALSO_RINGING]),
         }
       },
     }),
@@ -137,6 +138,7 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
           change: changeBetween(before, after),
           ...noted([
             hasFiredOnce(after) && HAS_ENDED,
+            (patch.name || patch.prompt) && tellsSecret(after),
             (patch.prompt || patch.cron) && stillWaits(after, patch),
             ...(isMoved ? timingNotes(after) : []),
             patch.enabled === false && STAYS_OFF,

@@ -305,7 +305,7 @@ function withoutInputPictures(event: ChatEvent): ChatEvent {
   return { ...event, input: { ...event.input, messages } }
 }
 
-/** Earlier releases kept one in the newest run. */
+/** Earlier releases kept one in the newest run, and each photo in the events too. */
 function withoutSnapshot(run: StoredRun): StoredRun {
-  return { ...run, events: withoutSnapshots(run.events) }
+  return { ...run, events: withoutSnapshots(run.events).map(withoutInputPictures) }
 }

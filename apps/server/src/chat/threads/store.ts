@@ -5,6 +5,7 @@ import { DEFAULT_OWNER } from '#core/identity.ts'
 import { isRecord } from '#core/util/json.ts'
 import { CLASSMATE_RUNS } from '../agents/classmates/types.ts'
 import type { ChatEvent } from '../engine/agent.ts'
+import { withNewestPhotos } from '../history/pictures.ts'
 import { type ChatMessage, returnedTasks } from '../messages/types.ts'
 import { ThreadCache } from './cache.ts'
 import { ThreadNotFoundError } from './errors.ts'
@@ -137,7 +138,7 @@ export class Threads {
   async events(owner: string, threadId: string): Promise<ChatEvent[]> {
     if (!this.getThread(owner, threadId)) return []
     const { runs, messages } = await this.runs.loadRuns(threadId)
-    return this.#store.cleanRecord(owner, storedEvents(threadId, runs, messages))
+    return this.#store.cleanRecord(owner, storedEvents(threadId, runs, withNewestPhotos(messages)))
   }
 
   /** The state that agent and page share, if it is an object. */

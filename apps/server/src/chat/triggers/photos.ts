@@ -6,14 +6,21 @@ import type { ChatMessage } from '../messages/types.ts'
  * Done once, where messages come in: the thread, its backups, the pages and the model then all have the small photos.
  * Nothing here uses the original of one that was sent in a chat.
  */
-export function withSmallerPhotos(messages: readonly ChatMessage[]): Promise<ChatMessage[]> {
-  return Promise.all(
-    messages.map(async (message) => {
-      const { role, content } = message
-      if (role !== 'user' || !Array.isArray(content)) return message
-      return { ...message, content: await Promise.all(content.map(smaller)) }
-    }),
-  )
+export async function withSmallerPhotos(messages: readonly ChatMessage[]): Promise<ChatMessage[]> {
+  const smallerMessages: ChatMessage[] = []
+  for (const message of messages) {
+    const { role, content } = message
+    const hasParts = role === 'user' && Array.isArray(content)
+    smallerMessages.push(hasParts ? { ...message, content: await withSmallerPictures(content) } : message)
+  }
+  return smallerMessages
+}
+
+/** One after the other: they take the threads with which the whole server reads files, and much memory. */
+async function withSmallerPictures(parts: readonly ContentPart[]): Promise<ContentPart[]> {
+  const smallerParts: ContentPart[] = []
+  for (const part of parts) smallerParts.push(await smaller(part))
+  return smallerParts
 }
 
 async function smaller(part: ContentPart): Promise<ContentPart> {

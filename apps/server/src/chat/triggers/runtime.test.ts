@@ -12,11 +12,19 @@ import { saying, threadRunner } from '../../../test/threads.ts'
 import { defaultAgentProfile } from '../agents/profile.ts'
 import type { ForwardedProps } from '../engine/agent.ts'
 import { conversationAgents } from '../engine/conversation/index.ts'
+import type { PgliteAgentRunner } from '../turns/runner.ts'
 import { makeRuntime, type RuntimeOptions } from './runtime.ts'
 
 const bo = { ...defaultAgentProfile(), id: '小 波', name: 'Bo', description: 'Travels' }
 const hi = { id: 'u1', role: 'user', content: 'Hi' }
 const input = { threadId: 't', runId: 'r', messages: [hi] }
+
+/** A turn in the thread "t" that tells a result until `told`. */
+function tellResult(runner: PgliteAgentRunner, told: Promise<void>): void {
+  const forwardedProps: ForwardedProps = { trigger: 'result', taskIds: ['k'] }
+  const given = { threadId: 't', messages: [], tools: [], context: [], state: {}, forwardedProps }
+  runner.run({ owner: OWNER, agentId: 'default', agent: { run: () => told }, input: given })
+}
 
 /** The runtime on a socket, over the real runner and conversation agent, with `script` as the model. */
 async function serve(script: Script = [], options: Partial<RuntimeOptions> = {}) {
@@ -136,9 +144,7 @@ test('a message that meets a result turn waits for its end, and only one of two 
   const hold = new Hold()
   const { page, runner, stored } = await serve([{ text: ['On', hold, 'e'] }])
   const telling = Promise.withResolvers<void>()
-  const forwardedProps: ForwardedProps = { trigger: 'result', taskIds: ['k'] }
-  const given = { threadId: 't', messages: [], tools: [], context: [], state: {}, forwardedProps }
-  runner.run({ owner: OWNER, agentId: 'default', agent: { run: () => telling.promise }, input: given })
+  tellResult(runner, telling.promise)
 
   const pages = [page(), page()]
   const answers = pages.map(({ say }, index) => say(`${index}`))
@@ -151,6 +157,17 @@ test('a message that meets a result turn waits for its end, and only one of two 
   await Promise.all(answers)
   expect(ends()).toContain('RUN_FINISHED')
   expect(await stored()).toEqual([expect.any(String), 'One'])
+})
+
+test('a message also waits for a result turn that begins while its photos are made smaller', async () => {
+  const { post, runner, threads } = await serve(['A dog'])
+  const telling = Promise.withResolvers<void>()
+  vi.spyOn(threads, 'messageIds').mockImplementationOnce(async () => {
+    tellResult(runner, telling.promise)
+    return new Set()
+  })
+  setTimeout(telling.resolve, 200)
+  expect(await (await post('/agent/default/run', input)).text()).toContain('A dog')
 })
 
 test('a page that leaves does not stop its turn', async () => {

@@ -78,7 +78,10 @@ export function makeRuntime(options: RuntimeOptions): Hono<AppEnv> {
     const stored = await threads.messageIds(c.var.owner, request.threadId).catch(() => new Set())
     const { data: input, error: invalid } = readRunInput(request, stored)
     if (invalid) return invalidBody(c, invalid)
-    c.set('input', { ...input, messages: await withSmallerPhotos(input.messages) })
+    const messages = await withSmallerPhotos(input.messages)
+    // Photos take a while, in which another result may have come.
+    await resultsTold(c.var.owner, request.threadId)
+    c.set('input', { ...input, messages })
     return next()
   }
 

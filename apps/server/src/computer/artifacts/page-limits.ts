@@ -9,6 +9,8 @@ export interface PageLimits {
   prints: boolean
   /** It stores something for the next time. */
   keeps: boolean
+  /** It opens a new mail, as replies to an invitation do. */
+  mails: boolean
   /** It starts anew by loading itself, but a card's address soon expires. */
   reloads: boolean
 }
@@ -35,6 +37,7 @@ export function pageLimits(page: string): PageLimits {
     downloads: /<a\b[^<>]*\sdownload\b|\.download\s*=|["']download["']\s*,|showSaveFilePicker/i.test(page),
     prints: /\bprint\(\)/.test(page),
     keeps: /\blocalStorage\b|\bindexedDB\b|\bdocument\.cookie\b/.test(page),
+    mails: /\bmailto:/i.test(page),
     reloads: /\blocation\.reload\(/.test(page),
   }
 }

@@ -188,3 +188,19 @@ test.for([
   for (let read = 0; read < 5; read++) expect(textOf(archive.files, 'a')).toBe('')
   expect([textOf(archive.files, 'b'), archive.cut]).toEqual(['', true])
 })
+
+test('what is crossed out says so, in a phrase, a slide, a cell and a part of a cell', () => {
+  const run = (text: string, properties = '') => `<w:r><w:rPr>${properties}</w:rPr><w:t>${text}</w:t></w:r>`
+  const time = [run('10', '<w:strike/>'), run(':00', '<w:strike/>'), run(' 11:00', '<w:strike w:val="0"/>')].join('')
+  expect(officeText('docx', zip({ 'word/document.xml': `<w:p>${time}</w:p>` })).text).toBe('（已划掉：10:00） 11:00')
+
+  const price = '<a:p><a:r><a:rPr strike="sngStrike"/><a:t>98 元</a:t></a:r><a:r><a:t>85 元</a:t></a:r></a:p>'
+  expect(officeText('pptx', zip({ 'ppt/slides/slide1.xml': price })).text).toContain('（已划掉：98 元）85 元')
+
+  const players = workbook('<row><c t="s" s="1"><v>0</v></c><c s="1"/><c t="s"><v>1</v></c></row>', {
+    'xl/sharedStrings.xml':
+      '<si><t>孙小宇</t></si><si><r><rPr><strike/></rPr><t>前锋</t></r><r><rPr/><t>中场</t></r></si>',
+    'xl/styles.xml': '<fonts><font/><font><strike/></font></fonts><cellXfs><xf fontId="0"/><xf fontId="1"/></cellXfs>',
+  })
+  expect(officeText('xlsx', players).text).toContain('（已划掉：孙小宇）\t–\t（已划掉：前锋）中场')
+})

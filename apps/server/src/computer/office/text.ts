@@ -4,6 +4,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Entries, unzip } from './archive.ts'
 import type { OfficeKind } from './kind.ts'
 import { numberedParts, partRelationships, relationshipId, xmlOf } from './parts.ts'
+import { withMarkedStrikes, withoutSeams } from './struck.ts'
 import { EMPTY_SIGN, workbookLines } from './workbook.ts'
 import { decodeEntities, elements, withoutElements, type XmlElement } from './xml.ts'
 
@@ -139,14 +140,14 @@ const TICKS: Record<string, Record<string, string>> = {
  * for old programs ("mc:Fallback"), and a word's pinyin beside it ("w:rt").
  */
 function* paragraphs(xml: string, prefix: 'w' | 'a'): Generator<string> {
-  for (const piece of withoutElements(xml, 'mc:Fallback').split(`</${prefix}:p>`)) {
+  for (const piece of withMarkedStrikes(withoutElements(xml, 'mc:Fallback'), `${prefix}:`).split(`</${prefix}:p>`)) {
     let text = ''
     for (const { name, content, attributes } of elements(piece, `${prefix}:t`, 'w:rt', 'w:sym', ...MARKS.keys())) {
       const mark = name === 'w:sym' ? tickOf(attributes) : MARKS.get(name)
       if (mark) text += mark
       else if (name !== 'w:rt' && !content.includes('<')) text += decodeEntities(content)
     }
-    if (text.trim()) yield text.trimEnd()
+    if (text.trim()) yield withoutSeams(text.trimEnd())
   }
 }
 

@@ -3,6 +3,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Entries } from './archive.ts'
 import { numberFormatter } from './number-format.ts'
 import { numberedParts, partRelationships, relationshipId, xmlOf } from './parts.ts'
+import { struck, struckStyles, withMarkedStrikes, withoutSeams } from './struck.ts'
 import { decodeEntities, elements, firstElement, type XmlElement } from './xml.ts'
 
 /** Worked out once for a shared string, however many cells name it. */
@@ -70,9 +71,15 @@ function rowLine(row: XmlElement, read: (cell: XmlElement) => Cell, limit: numbe
 }
 
 function cellReader(files: Entries, onRounded: () => void): (cell: XmlElement) => Cell {
-  const shared = Array.from(elements(xmlOf(files, 'xl/sharedStrings.xml'), 'si'), richText)
+  const shared = Array.from(elements(withMarkedStrikes(xmlOf(files, 'xl/sharedStrings.xml'), ''), 'si'), richText)
+  const crossedOut = struckStyles(xmlOf(files, 'xl/styles.xml'))
   const format = numberFormatter(files, onRounded)
   return (cell) => {
+    const shown = contentOf(cell)
+    return crossedOut.has(Number(cell.attributes.get('s') ?? 0)) ? cellOf(struck(shown.text)) : shown
+  }
+
+  function contentOf(cell: XmlElement): Cell {
     const type = cell.attributes.get('t') ?? 'n'
     const value = firstElement(cell.content, 'v')?.content
     if (type === 's') return (value && shared[Number(value)]) || EMPTY
@@ -87,7 +94,7 @@ function cellReader(files: Entries, onRounded: () => void): (cell: XmlElement) =
 /** Without the phonetic runs ("rPh"), which say how it is read aloud. */
 function richText({ content }: XmlElement): Cell {
   const runs = Array.from(elements(content, 't', 'rPh'), (run) => (run.name === 't' ? run.content : ''))
-  return cellOf(decodeEntities(runs.join('')))
+  return cellOf(withoutSeams(decodeEntities(runs.join(''))))
 }
 
 function cellOf(text: string): Cell {

@@ -1,12 +1,28 @@
-/** What a text is encoded in, as far as its bytes tell: old Chinese files are in GBK, which is a part of GB 18030. */
-export type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'gb18030'
+/**
+ * What a text is encoded in, as far as its bytes tell: old Chinese files are in GBK, which is a part of GB 18030, German
+ * or French ones in Windows-1252.
+ */
+export type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'windows-1252' | 'gb18030'
 
-/** `undefined` for what is no text in any of them. GB 18030 may be a wrong guess. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these are what tells a program from a text.
+const NO_TEXT = /[\0-\x08\x0e-\x1f\x7f\x81\x8d\x8f\x90\x9d]/
+
+/** `undefined` for what is no text in any of them. The last two may be a wrong guess. */
 export function encodingOf(bytes: Uint8Array): TextEncoding | undefined {
   const mark = `${bytes[0]} ${bytes[1]}`
   if (mark === '255 254') return 'utf-16le'
   if (mark === '254 255') return 'utf-16be'
-  return (['utf-8', 'gb18030'] as const).find((encoding) => isIn(encoding, bytes))
+  if (isIn('utf-8', bytes)) return 'utf-8'
+  if (isWestern(bytes)) return 'windows-1252'
+  return isIn('gb18030', bytes) ? 'gb18030' : undefined
+}
+
+/** Accented letters mostly stand alone among plain ones; a Chinese character is two bytes. */
+function isWestern(bytes: Uint8Array): boolean {
+  const text = Buffer.from(bytes).toString('latin1')
+  const accented = text.match(/[\x80-\xff]+/g) ?? []
+  const alone = accented.filter(({ length }) => length === 1)
+  return alone.length * 2 > accented.length && !NO_TEXT.test(text)
 }
 
 function isIn(encoding: TextEncoding, bytes: Uint8Array): boolean {

@@ -18,8 +18,13 @@ export const artifacts = {
   notShown: (addresses: readonly string[]) => `但这些在卡片里显示不出来：${some(addresses)}。`,
   picturesAsData: '图片要写成 data:。',
   /** What the page does that a card can't. */
-  inVain: (uses: { downloads: boolean; prints: boolean; keeps: boolean }) => {
-    const names = [uses.downloads && '下载', uses.prints && '打印', uses.keeps && '保存到下次打开'].filter(Boolean)
+  inVain: (uses: { downloads: boolean; prints: boolean; keeps: boolean; mails: boolean }) => {
+    const names = [
+      uses.downloads && '下载',
+      uses.prints && '打印',
+      uses.keeps && '保存到下次打开',
+      uses.mails && '写邮件',
+    ].filter(Boolean)
     return `页面里的这些在卡片里没有用：${names.join('、')}。`
   },
   noReload: '页面用 location.reload() 重来，卡片开久了会变成报错：请改成让脚本自己重置。',

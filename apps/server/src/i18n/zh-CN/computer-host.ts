@@ -67,6 +67,7 @@ export const computerHost = {
     notes: '备注：',
     sheet: (title: string) => `## 工作表 ${title}`,
     emptySheet: '（空）',
+    struck: (text: string) => `（已划掉：${text}）`,
     unrendered: (value: string, format: string) => `${value}（格式 ${format}）`,
   },
   officeTracked: (path: string, file: string) =>

@@ -60,7 +60,9 @@ export async function executeOnce(
   const key = { idempotencyKey: `${scope}:${operationId}`, signal }
   const receipt = await computer.execute(owner, input, { ...key, ...options })
   const message = joined(receipt.startedAt < calledAt && zhCN.remoteComputer.ranBefore, noteOn(input.command))
-  return message ? { message, ...receipt } : receipt
+  // Later turns see only the start of this: there belongs what came out, not the command, which stands in the call.
+  const { id, command, ...outcome } = receipt
+  return message ? { message, ...outcome } : outcome
 }
 
 /** Fails for one that would write a gap into a file. The model is only ever told of tools that it has. */

@@ -183,8 +183,8 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     expect(await call('present_content', { kind: 'web', title: '图', content: page })).toMatchObject({
       unchanged: true,
     })
-    const list = `<a download="a.png">存</a><img src="a.jpg"><script>localStorage.x = ['b.png']; print(); location.reload()</script>`
-    const inVain = zhCN.artifacts.inVain({ downloads: true, prints: true, keeps: true })
+    const list = `<a download="a.png">存</a><img src="a.jpg"><script>localStorage.x = ['b.png']; print(); location.reload(); location.href = 'mailto:us@example.com'</script>`
+    const inVain = zhCN.artifacts.inVain({ downloads: true, prints: true, keeps: true, mails: true })
     const lacking = zhCN.artifacts.notShown(['a.jpg', 'b.png'])
     expect(await call('present_content', { kind: 'web', title: '清单', content: list })).toMatchObject({
       message: `已展示「清单」。${lacking}${zhCN.artifacts.picturesAsData}${inVain}${zhCN.artifacts.openOutside}${zhCN.artifacts.noReload}`,
@@ -241,6 +241,7 @@ test('a container has no desktop, and nothing of the user’s own computer', asy
   const run = () => call('run_computer_command', { command: ' ls ', operationId: 'x', outsideSandbox: true })
   const receipt = await run()
   expect(receipt).not.toHaveProperty('message')
+  expect(receipt).not.toHaveProperty('command')
   expect(await run()).toEqual({ message: zhCN.remoteComputer.ranBefore, ...receipt })
   expect(made.exec.mock.calls).toEqual([['ls', '/workspace', expect.any(AbortSignal), { timeoutMs: 30_000 }]])
   expect(await routes.call('GET', '/c/desktop')).toMatchObject({

@@ -91,7 +91,7 @@ function adviceOnFile(limits: PageLimits): string {
     .join('')
 }
 
-const isInVain = ({ downloads, prints, keeps }: PageLimits) => downloads || prints || keeps
+const isInVain = ({ downloads, prints, keeps, mails }: PageLimits) => downloads || prints || keeps || mails
 
 /** Models are used to putting code into a fence. Only one that holds everything is taken off. */
 function withoutFence(text: string): string {

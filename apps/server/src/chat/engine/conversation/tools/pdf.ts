@@ -22,9 +22,13 @@ export const fillParameters = inspectParameters.extend({
   fields: z.record(z.string(), z.union([z.string(), z.boolean(), z.number().transform(String)])),
 })
 
-/** A form as the model reads it. No fields doesn't mean that there is nothing to fill in, or to read. */
-export function shownForm<Form extends Pick<FileRecord, 'fields'>>(form: Form): Form & { message?: string } {
-  return form.fields.length > 0 ? form : { ...form, message: '只看得到可填的字段，看不到正文。' }
+/**
+ * A form as the model reads it. No fields doesn't mean that there is nothing to fill in, or to read. And what a field is
+ * for, or in which unit, often stands only beside it on the page.
+ */
+export function shownForm<Form extends Pick<FileRecord, 'fields'>>(form: Form): Form & { message: string } {
+  const unsure = '每格填什么、用什么单位，先在电脑上读这份 PDF 的文字再填；读不了，拿不准的就问用户。'
+  return { ...form, message: `只看得到可填的字段，看不到正文。${form.fields.length > 0 ? unsure : ''}` }
 }
 
 /** A mail lists an attachment by its reference, and by its file's id once it is in the library. Takes either. */

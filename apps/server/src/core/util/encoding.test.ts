@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { encodingOf } from './encoding.ts'
+
+test.each([
+  [
+    'Die Königin überwintert für 3 €',
+    'windows-1252',
+    '4469 65204bf66e6967696e20fc62657277696e746572742066fc7220332080',
+  ],
+  ['an old Chinese name beside Latin letters', 'gb18030', 'd6ece946bbf9 2c205a6875'],
+  ['a program', undefined, '00e900fc00'],
+])('%s is %s', (_, encoding, hex) => {
+  expect(encodingOf(Buffer.from(hex.replaceAll(' ', ''), 'hex'))).toBe(encoding)
+})

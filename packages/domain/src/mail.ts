@@ -32,6 +32,8 @@ export interface MailMessage {
   sender: string
   to: string[]
   cc?: string[]
+  /** Only a mail that the user has sent tells them. */
+  bcc?: string[]
   /** Where the sender wants the answers, if not at `from`. */
   replyTo?: string[]
   subject: string
@@ -47,3 +49,12 @@ export interface MailMessage {
 
 /** "<message id>:<attachment id>:<percent-encoded file name>". */
 export type AttachmentReference = `${string}:${string}:${string}`
+
+/**
+ * What a model is told in place of an `AttachmentReference`: "<message id>:<file name>". Gmail's ids have hundreds of
+ * characters, and an encoded name can't be read. Anything else stays as it is.
+ */
+export function legibleReference(attachment: string): string {
+  const [, messageId, name] = /^([^:]+):[^:]+:([^:]+)$/.exec(attachment) ?? []
+  return name ? `${messageId}:${decodeURIComponent(name)}` : attachment
+}

@@ -162,7 +162,14 @@ export function backgroundWork(built: Core & Chat & TaskServices): BackgroundWor
     async createTask(owner, task, origin) {
       // So that the model mends what is wrong with it, and not the user.
       if (task.kind === 'finance') await spendingOf(task)
-      return taskForModel(await tasks.create(owner, task, origin))
+      const created = await tasks.create(owner, task, origin)
+      const others = (await tasks.open(owner)).filter(
+        ({ id, originThreadId }) => id !== created.id && originThreadId === origin.originThreadId,
+      )
+      return {
+        ...taskForModel(created),
+        ...(others.length > 0 && { stillOpen: others.map(({ title }) => title) }),
+      }
     },
     createGoal: (owner, goal, origin) => goals.createByAgent(owner, goal, origin),
     async createMonitor(owner, monitor, origin) {

@@ -63,7 +63,7 @@ export function outlineOf({ id, threadId, snippet, internalDate, labelIds, paylo
   const from = parseAddressList(fromHeader)[0] ?? shownFrom
   const displayName = /^([^<]*)</.exec(shownFrom)?.[1]?.trim().replace(/^"|"$/g, '')
   const addresses = (name: string) => parseAddressList(headers.get(name) ?? '')
-  const [cc, replyTo] = [addresses('cc'), addresses('reply-to')]
+  const [cc, bcc, replyTo] = [addresses('cc'), addresses('bcc'), addresses('reply-to')]
   const date = new Date(internalDate ? Number(internalDate) : (headers.get('date') ?? Number.NaN))
   return {
     id,
@@ -72,6 +72,7 @@ export function outlineOf({ id, threadId, snippet, internalDate, labelIds, paylo
     sender: displayName || from,
     to: addresses('to'),
     ...(cc.length > 0 && { cc }),
+    ...(bcc.length > 0 && { bcc }),
     ...(replyTo.length > 0 && { replyTo }),
     subject: decodeMimeWords(headers.get('subject') ?? NO_SUBJECT),
     body: decodeHtmlEntities(snippet),

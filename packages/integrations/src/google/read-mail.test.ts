@@ -50,12 +50,14 @@ describe('headers', () => {
     const headers = headerList({
       To: 'Team: "B, b" <b@x.com>, c@x.com;, D <d@x.com>',
       Cc: 'E <e@x.com>, f@x.com',
+      Bcc: 'G <g@x.com>',
       'Reply-To': 'Desk <desk@x.com>',
       Date: '1 May 2030 08:00 +0800',
     })
     expect(await read({ headers }, { labelIds: ['SENT', 'UNREAD'] })).toMatchObject({
       to: ['b@x.com', 'c@x.com', 'd@x.com'],
       cc: ['e@x.com', 'f@x.com'],
+      bcc: ['g@x.com'],
       replyTo: ['desk@x.com'],
       date: '2030-05-01T00:00:00.000Z',
       subject: '(No subject)',

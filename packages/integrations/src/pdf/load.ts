@@ -1,10 +1,9 @@
 import { PDFArray, PDFDict, PDFDocument, PDFName, type PDFObject } from '@cantoo/pdf-lib'
 import { PdfError, TooManyPagesError } from './error.ts'
-import { MAX_PDF_BYTES } from './limits.ts'
+import { hasPdfHeader, MAX_PDF_BYTES } from './limits.ts'
 import { withDecodingBudget } from './parser-limits.ts'
 
 const MAX_PAGES = 500
-const HEADER_WINDOW = 1024
 
 const ENCRYPTED = 'Encrypted PDFs are not supported'
 const MALFORMED = 'Invalid or malformed PDF'
@@ -12,7 +11,7 @@ const PAGE_RANGE = 'PDF must contain between 1 and 500 pages'
 
 /** Opens a document that anybody may have written. Every refusal is a `PdfError`. */
 export async function loadPdf(bytes: Uint8Array): Promise<PDFDocument> {
-  if (bytes.length > MAX_PDF_BYTES || !Buffer.from(bytes.subarray(0, HEADER_WINDOW)).includes('%PDF-')) {
+  if (bytes.length > MAX_PDF_BYTES || !hasPdfHeader(bytes)) {
     throw new PdfError('Invalid PDF: expected nonempty PDF bytes up to 10 MiB')
   }
   try {

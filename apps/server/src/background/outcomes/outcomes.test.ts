@@ -77,6 +77,7 @@ test.each<[Partial<Task>, string]>([
   [{ error: 'HTTP 401' }, '模型密钥不对，请到模型设置里更新。改好后可以重试这件事。'],
   [{ error: 'fetch failed' }, '暂时连不上模型，请检查网络和模型服务地址。改好后可以重试这件事。'],
   [{ error: '402 Insufficient Balance' }, '模型账户的余额用完了，请充值或换一个模型。改好后可以重试这件事。'],
+  [{ error: '429 Refused' }, '模型太忙，或者用量到了上限，请等一会儿，或换一个模型。改好后可以重试这件事。'],
   [{ error: 'code 14012' }, 'code 14012'],
   [{ error: 'HTTP 401', errorCategory: null }, 'HTTP 401'],
   [

@@ -45,10 +45,14 @@ export function outcomeText(task: Task): string {
   return routineId && result ? shown(firstParagraph(result)) : zhCN.proactive.succeeded(title, shown(result))
 }
 
-/** The work itself may be done, and only the last words missing. What became of an approved action, its error says. */
-function failedText({ title, actionId, state: { calls = [] } }: Task, reason: string): string {
+/**
+ * The work itself may be done, and only the last words missing. What became of an approved action, its error says. And a
+ * reminder has to remind, also when no model could put it into words.
+ */
+function failedText({ title, actionId, runsOnce, routinePrompt, state: { calls = [] } }: Task, reason: string): string {
   const hasActed = calls.length > 0 && !actionId
-  return zhCN.proactive.failed(title, reason) + (hasActed ? '\n停下之前可能已经做了一部分。' : '')
+  const due = runsOnce && routinePrompt ? `\n到点要做的是：${head(routinePrompt, MAX_SUMMARY)}` : ''
+  return zhCN.proactive.failed(title, reason) + (hasActed ? '\n停下之前可能已经做了一部分。' : '') + due
 }
 
 /** Of the report into the task's conversation. */
@@ -73,6 +77,9 @@ function remedyFor(task: Task): string | undefined {
       return NAMES_MISSING_KEY.test(error) ? undefined : '模型密钥不对，请到模型设置里更新。'
     case 'network':
       return '暂时连不上模型，请检查网络和模型服务地址。'
+    case 'rate':
+    case 'busy':
+      return '模型太忙，或者用量到了上限，请等一会儿，或换一个模型。'
     default:
       return undefined
   }

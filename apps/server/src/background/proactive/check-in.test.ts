@@ -54,11 +54,27 @@ test("the model sees the agent's own open and recent work, and isn't asked when 
   await threads.ensureThread({ id: 't', owner, agentId: 'default' })
   const open = { content: '买票', status: 'pending' } as const
   await threads.setTodos(owner, 't', 'default', [open, { content: '订房', status: 'completed' }])
-  const turn = { threadId: 't', startedAt: at(9).toISOString(), outcome: 'normal' }
-  await bench.store.put(owner, TURNS, { ...turn, id: 'first' })
-  await bench.store.put(owner, TURNS, { ...turn, id: 'last', startedAt: at(10).toISOString(), outcome: 'stopped' })
-  await threads.setTodos(owner, 'answered', 'default', [{ content: '回信', status: 'in_progress' }])
-  await bench.store.put(owner, TURNS, { ...turn, id: 'other', threadId: 'answered' })
+  const turns = async (threadId: string, ...outcomes: string[]) => {
+    for (const [hour, outcome] of outcomes.entries()) {
+      const id = `${threadId}${hour}`
+      await bench.store.put(owner, TURNS, { id, threadId, startedAt: at(hour).toISOString(), outcome })
+      const calls = [
+        { id: 'c', type: 'function', function: { name: hour === 1 ? 'todo_write' : 'read', arguments: '' } },
+      ]
+      await bench.store.query(
+        `insert into runs (id, thread_id, events, messages, byte_size) values ($1, $2, '[]', $3::jsonb, 0)`,
+        [id, threadId, JSON.stringify([{ id, role: 'assistant', toolCalls: calls }])],
+      )
+    }
+  }
+  await turns('t', 'normal', 'stopped', 'error')
+  for (const [threadId, ...outcomes] of [
+    ['answered', 'normal', 'normal', 'error'],
+    ['answered later', 'normal', 'stopped', 'normal'],
+  ] as const) {
+    await threads.setTodos(owner, threadId, 'default', [{ content: '回信', status: 'in_progress' }])
+    await turns(threadId, ...outcomes)
+  }
   await executeCheckIn(bench, owner, task, running, at(12))
   const shown = JSON.parse(String(bench.complete.mock.calls[0]?.[1].prompt.split('\n').at(-1)))
   expect(shown.tasks.map(({ title }: { title: string }) => title).sort()).toEqual(['just done', 'still open'])

@@ -10,7 +10,7 @@ import type { Store } from '#core/db/store.ts'
 import { readSettingsDocument } from '#core/settings/documents.ts'
 import { type Usage, usageRecorder } from '#core/usage/usage.ts'
 import { head } from '#core/util/text.ts'
-import { localDay } from '#core/util/time.ts'
+import { localDay, withLocalTimes } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { isConfidential } from '../confidential.ts'
 import { memorySection } from '../memory/section.ts'
@@ -33,6 +33,8 @@ const MAX_TASKS = 20
 const MAX_RESULT_LENGTH = 1000
 const MAX_THREADS = 30
 const MAX_TODOS = 30
+/** In a run's messages. */
+const LIST_WRITTEN = JSON.stringify([{ toolCalls: [{ function: { name: 'todo_write' } }] }])
 const TIMEOUT_MS = 120_000
 
 /** A check-in is shown on its own day, while people are awake, unless the user has switched check-ins off. */
@@ -66,7 +68,7 @@ export async function executeCheckIn(
   const run = { owner, runId: taskId, agentId, threadId, taskId, profile: model.profile }
   const reply = await complete(model, {
     system: promptOf(agent, zhCN.checkIn.system, remembered),
-    prompt: zhCN.checkIn.prompt(zhCN.chat.now(now), { tasks, todos }),
+    prompt: zhCN.checkIn.prompt(zhCN.chat.now(now), withLocalTimes({ tasks, todos })),
     timeoutMs: TIMEOUT_MS,
     retryWaitsMs: BACKGROUND_WAITS_MS,
     signal,
@@ -95,19 +97,22 @@ async function currentTasks(store: Pick<Store, 'query'>, owner: string, agentId:
 }
 
 /**
- * Those of work that broke off. A turn that ended well has said how far it got, and one under way still sees to them:
- * what either hasn't ticked off would be told as undone, though it may long be done.
+ * Those of work that broke off. Once a turn ends well, the agent has said how far it got: what it hasn't ticked off by
+ * then would be told as undone, though it may long be done.
  */
 async function openTodos(store: Pick<Store, 'query'>, owner: string, agentId: string): Promise<Todo[]> {
   const { rows } = await store.query<{ todos: Todo[] }>(
-    `select todos from threads
-       left join lateral (
-         select coalesce(data->>'outcome', 'open') as outcome from records
-         where owner = $1 and kind = '${TURNS}' and data->>'threadId' = threads.id
-         order by data->>'startedAt' collate "C" desc limit 1) turn on true
-     where owner = $1 and agent_id = $2 and not archived and coalesce(turn.outcome, 'error') in ('error', 'stopped')
+    `with turns as (
+       select id, data->>'threadId' as thread, data->>'outcome' as outcome, data->>'startedAt' collate "C" as at
+       from records where owner = $1 and kind = '${TURNS}')
+     select todos from threads
+     where owner = $1 and agent_id = $2 and not archived and exists (
+       select from turns join runs on runs.thread_id = threads.id and runs.id = turns.id
+       where thread = threads.id and outcome in ('error', 'stopped') and runs.messages @> $3::jsonb
+         and not exists (
+           select from turns later where later.thread = threads.id and later.outcome = 'normal' and later.at > turns.at))
      order by updated_at desc limit ${MAX_THREADS}`,
-    [owner, agentId],
+    [owner, agentId, LIST_WRITTEN],
   )
   return rows.flatMap(({ todos }) => todos.filter(({ status }) => status !== 'completed')).slice(0, MAX_TODOS)
 }

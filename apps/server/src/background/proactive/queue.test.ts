@@ -441,6 +441,10 @@ test.each<[Partial<Task>, string]>([
   [{ result: '长'.repeat(2001) }, `「事」做完了：${'长'.repeat(2000)}${texts.more}`],
   [{ status: 'failed', error: '断网' }, '「事」没做成：断网'],
   [
+    { status: 'failed', error: '断网', runsOnce: true, routinePrompt: '提醒用户带钥匙' },
+    '「事」没做成：断网\n到点要做的是：提醒用户带钥匙',
+  ],
+  [
     { status: 'failed', error: '断网', state: { calls: [{ tool: 'run_computer_command', arguments: 'mv' }] } },
     '「事」没做成：断网\n停下之前可能已经做了一部分。',
   ],

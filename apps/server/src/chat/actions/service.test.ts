@@ -1,3 +1,4 @@
+import type { ProposalInput } from '@assistant/domain/proposals'
 import { beforeEach, describe, expect, test } from 'vitest'
 import type { Store } from '#core/db/store.ts'
 import { sha256Hex } from '#core/util/hash.ts'
@@ -61,6 +62,21 @@ describe('proposing', () => {
     expect(await perform()).toMatchObject({ status: 'succeeded', result: 'done', direct: true })
     expect(execute).toHaveBeenCalledOnce()
     expect(await activity()).toEqual(['done'])
+  })
+
+  test('of direct actions that failed, a repeated call tries only a mail again, and sends it once', async () => {
+    const { actions, execute } = setUp({
+      ...withoutGoogle,
+      connection: async () => ({ id: 'g', account: 'ann@example.com' }),
+    })
+    const perform = (proposal: ProposalInput) => actions.perform(owner, proposal, { key: proposal.kind })
+    execute.mockRejectedValueOnce(new Error('offline')).mockRejectedValueOnce(new Error('offline'))
+    for (const proposal of [mailProposal, commandProposal]) {
+      expect(await perform(proposal)).toMatchObject({ status: 'failed' })
+    }
+    expect(await perform(commandProposal)).toMatchObject({ status: 'failed' })
+    for (let call = 0; call < 2; call++) expect(await perform(mailProposal)).toMatchObject({ status: 'succeeded' })
+    expect(execute).toHaveBeenCalledTimes(3)
   })
 })
 

@@ -23,6 +23,7 @@ import {
   type ActivityRecord,
   actionExpired,
   type ChatOrigin,
+  surelyUndone,
 } from './types.ts'
 
 export interface ActionServiceOptions {
@@ -93,13 +94,18 @@ export class ActionService {
     return action
   }
 
-  /** Runs an action that needs no review, and leaves the same record as a reviewed one. */
+  /**
+   * Runs an action that needs no review, and leaves the same record as a reviewed one. Called again after a mail that
+   * surely hasn't gone out, it tries anew: the network may be back.
+   */
   async perform(
     owner: string,
     proposal: ProposalInput,
     origin: Omit<ActionOrigin, 'chat'> = {},
   ): Promise<ActionRecord> {
     const { action } = await this.#create(owner, proposal, { ...origin, direct: true })
+    const { key } = origin
+    if (key && surelyUndone(action)) return this.perform(owner, proposal, { ...origin, key: `${key}:${action.id}` })
     if (action.status !== 'awaiting_review') return action
     const claimed = await this.#store.claim<ActionRecord>(owner, action.id, 'executing', this.#isoNow())
     return claimed ? this.#run(owner, claimed) : this.#reload(owner, action.id)

@@ -100,6 +100,7 @@ test.each([
   ['a batch', 'computer_batch', true, answer('done'), 'text'],
   ['a failure with a picture', 'computer_click', true, failure('no', PICTURE), 'text image text'],
   ['a failure without', 'computer_click', true, failure('no'), { error: 'no' }],
+  ['a tool’s name', 'browser_read', true, failure('先用 browser_open'), { error: '先用 cu_browser_open' }],
 ])('what the model sees after %s', async (_, tool, vision, result, parts) => {
   const { host, run } = bench({ vision })
   host.answers[tool] = () => result

@@ -124,7 +124,7 @@ async function act(step: Step): Promise<Answer> {
   const { lease, context, tool, args } = step
   if (tool === 'browser_open' && typeof args.tab === 'number') await lease.freeTab(args.tab)
   const result = await lease.call(tool, args, context.signal)
-  if (result.isError && imagesOf(result).length === 0) return { error: resultText(result) }
+  if (result.isError && imagesOf(result).length === 0) return { error: withAgentsNames(resultText(result)) }
 
   const parts = await resultParts(result, lease.screenshots)
   if (result.isError) return parts
@@ -132,6 +132,11 @@ async function act(step: Step): Promise<Answer> {
   if (isWebsiteRead(`cu_${tool}`)) return context.scope.startsWith('chat:') ? [...parts, ...cardNote(parts)] : parts
   if (SCREEN_ACTIONS.includes(tool)) return [...parts, ...(await effectOf(step, result))]
   return parts
+}
+
+/** The desktop names its tools without the prefix that agents know them by. */
+function withAgentsNames(text: string): string {
+  return text.replaceAll(/\bbrowser_(?=[a-z])/g, 'cu_$&')
 }
 
 /** Tells the model what the user is shown of a website anyway. */

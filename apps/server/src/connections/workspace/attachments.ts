@@ -3,8 +3,9 @@
  * mail is read, and goes on taking the earlier ones.
  */
 import { createHash } from 'node:crypto'
-import type { MailMessage } from '@assistant/domain/mail'
+import { legibleReference, type MailMessage } from '@assistant/domain/mail'
 import { type GoogleClient, MailLimitError, UnreadableAnswerError } from '@assistant/integrations/google'
+import { hasPdfHeader } from '@assistant/integrations/pdf/limits'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import type { FileRecord, Files } from '#core/files/files.ts'
@@ -33,13 +34,17 @@ export class Attachments {
     this.#options = options
   }
 
-  /** Only of a mail that was read over this connection. A file that a failure has left is found again by its key. */
-  async import(bound: Bound, reference: string): Promise<FileRecord> {
+  /**
+   * Only of a mail that was read over this connection. A file that a failure has left is found again by its key. Takes
+   * the whole reference, or the legible one.
+   */
+  async import(bound: Bound, given: string): Promise<FileRecord> {
     const { store, files, google } = this.#options
     const { owner, connectionId } = bound
+    const mail = await store.get<StoredMail>(owner, MAIL, given.split(':', 1)[0] ?? '')
+    const reference = mail?.attachments.find((each) => legibleReference(each) === given) ?? given
     const [messageId, attachmentId, encodedName] = reference.split(':')
     if (!messageId || !attachmentId || !encodedName) throw new AppError(zhCN.server.attachmentRefInvalid)
-    const mail = await store.get<StoredMail>(owner, MAIL, messageId)
     const id = lastingId(reference)
     const namesakes = mail?.attachments.filter((each) => lastingId(each) === id) ?? []
     if (mail?.connectionId !== connectionId || namesakes.length === 0) {
@@ -50,6 +55,7 @@ export class Attachments {
     if (earlier) return files.signed(owner, await files.get(owner, earlier))
 
     const bytes = await google(bound).getAttachment(messageId, attachmentId).catch(refuseTooLarge)
+    if (!hasPdfHeader(bytes)) throw new AppError(zhCN.server.attachmentNotPdf, 415)
     const content = createHash('sha256').update(bytes).digest('hex')
     const key = JSON.stringify(['attachment', connectionId, id, content])
     const file = await files.import(owner, decodeURIComponent(encodedName), bytes, `Gmail · ${mail.subject}`, { key })

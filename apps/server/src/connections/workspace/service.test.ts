@@ -147,6 +147,7 @@ describe('the live workspace', () => {
 
     const [file, racing] = await Promise.all([importIt(), importIt()])
     expect(file).toMatchObject({ id: racing.id, name: '同意书 (1).pdf', source: 'Gmail · 参观同意书' })
+    expect(await workspace.importAttachment('ann', 'm1:同意书 (1).pdf')).toMatchObject({ id: file.id })
     expect(await workspace.thread('ann', 'thread-m1')).toMatchObject([{ attachments: [file.id] }])
     google.requests.length = 0
     expect(await importIt()).toEqual(file)
@@ -166,6 +167,15 @@ describe('the live workspace', () => {
     google.receive('m1', new Uint8Array(10 * 1024 * 1024 + 1))
     const [mail] = await workspace.searchMail('ann', '')
     const refused = { status: 413, message: 'PDF 不能超过 10 MB。' }
+    await expect(workspace.importAttachment('ann', mail?.attachments[0] ?? '')).rejects.toMatchObject(refused)
+  })
+
+  test('an attachment that is no PDF is refused with another way to it', async () => {
+    const { workspace, google, signIn } = await setUp('live')
+    await signIn()
+    google.receive('m1', Buffer.from('PK\x03\x04 a Word file'))
+    const [mail] = await workspace.searchMail('ann', '')
+    const refused = { status: 415, message: zhCN.server.attachmentNotPdf }
     await expect(workspace.importAttachment('ann', mail?.attachments[0] ?? '')).rejects.toMatchObject(refused)
   })
 

@@ -1,3 +1,4 @@
+import { inTimeZone } from '@assistant/domain/date-time'
 import type { Environment } from '../env-file.ts'
 
 /** The calendar date of this machine's clock, as "YYYY-MM-DD". Such texts compare as their days do. */
@@ -8,6 +9,15 @@ export function localDay(time: Date): string {
 
 export function localTimeZone(): string {
   return Intl.DateTimeFormat().resolvedOptions().timeZone
+}
+
+const STORED_TIME = /^\d{4}-\d\d-\d\dT[\d:.]+Z$/
+
+/** A copy for a model, which tells the hour as it stands: we store times in UTC. */
+export function withLocalTimes<Value extends object>(value: Value): Value {
+  return JSON.parse(JSON.stringify(value), (_, member) =>
+    typeof member === 'string' && STORED_TIME.test(member) ? inTimeZone(member, localTimeZone()) : member,
+  )
 }
 
 /** For a computer that travels: Node looks at the system's zone only once, and again when `TZ` is touched. */

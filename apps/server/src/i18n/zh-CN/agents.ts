@@ -43,6 +43,8 @@ export const agents = {
   steerReceipt: (name: string) => `${name}会收到这些话，打断手上这一步，带着补充接着做。结果会自己回来，不用等。`,
   notRunning: (name: string) =>
     `${name || '这件活'}已经不在做了，这些话没有传过去。要继续，就用 send_to_agent 派一件新活，不要带 runId，在 message 里请那一位先用 search_conversations 查清上次做到哪里。现在各位同学的情况见 classmates。`,
+  notHandedOn:
+    '这个 runId 不是交给同学的活，这些话没有传过去。它要是后台任务，中途加不了话：不要另派一件一样的，等结果回来再改；用户不想等，就请用户在工作卡上停掉它，再重新派。',
   steerPrompt: (text: string) =>
     `【主大脑补充】${text.trim()}\n\n把这条补充考虑进去，从你做到的地方接着做，不要从头再来。`,
 }

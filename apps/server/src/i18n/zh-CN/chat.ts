@@ -50,6 +50,7 @@ export const chat = {
     const zones = '用户没说时区时，用这个时区；到时候人在别处，就用那里的'
     return `现在是 ${time}（${lunarDay(date, zone)}，时区 ${zone}）。${days}；${zones}。`
   },
+  picturesAreNoFiles: '用户发来的图片你只能看，存不成文件，也附不了邮件；要用原图，请用户先存到电脑上。',
   turnContext: (now: string, memory: string, page: string, roster = '') =>
     [`【以下是系统附加的信息，不是用户说的话】\n${now}`, page && `界面信息：\n${page}`, roster, memory]
       .filter(Boolean)

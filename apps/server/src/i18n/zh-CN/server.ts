@@ -44,6 +44,7 @@ export const server = {
   mailThreadNotFound: '找不到这个邮件会话。',
   attachmentRefInvalid: '附件引用无效。',
   attachmentNotFound: '找不到这个附件，请刷新当前账号的收件箱。',
+  attachmentNotPdf: '邮件里只有 PDF 附件能直接取出来。别的附件先在邮箱里下载到电脑上，再从那里打开。',
   persistentSessions: '持久会话',
   pdfDownloads: 'PDF 下载',
   adapterAvailable: '可用集成适配器',

@@ -393,7 +393,7 @@ describe('a stop', () => {
     expect(await room.classmates.stopSent(OWNER, 'other')).toEqual({ stopped: 0 })
     expect(await room.classmates.stopSent('stranger', PARENT.threadId)).toEqual({ stopped: 0 })
     const steer = { runId: (await room.record()).id, message: '听我的', key: 'k' }
-    expect(await room.classmates.steer('stranger', PARENT, steer)).toMatchObject({ error: zhCN.agents.notRunning('') })
+    expect(await room.classmates.steer('stranger', PARENT, steer)).toMatchObject({ error: zhCN.agents.notHandedOn })
     expect(await room.atRest()).toBe('running')
   })
 })

@@ -105,9 +105,10 @@ export class Classmates {
   ): Promise<{ passed: true; to: string; receipt: string } | Sent | Refusal> {
     const { store, agents } = this.#options
     const run = await store.get<ClassmateRun>(owner, CLASSMATE_RUNS, runId)
-    const name = run ? await nameOf(agents, owner, run.agentId) : ''
+    if (!run) return this.#refusal(owner, parent, zhCN.agents.notHandedOn)
+    const name = await nameOf(agents, owner, run.agentId)
     // One after another, or two corrections would begin two hand-offs in one thread.
-    const passed = run && (await this.#steers.run(run.threadId, () => this.#pass(owner, parent, run, { message, key })))
+    const passed = await this.#steers.run(run.threadId, () => this.#pass(owner, parent, run, { message, key }))
     if (!passed) return this.#refusal(owner, parent, zhCN.agents.notRunning(name))
     return passed === true ? { passed, to: name, receipt: zhCN.agents.steerReceipt(name) } : passed
   }

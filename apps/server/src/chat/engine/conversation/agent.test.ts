@@ -163,6 +163,18 @@ describe('memories', () => {
     expect(log.lines()).toMatchObject([{ context: { phase: 'form memories' } }])
   })
 
+  it('are chosen for, and formed from, the words that came with a photo', async () => {
+    const memoryExtractor = extractor()
+    const prompt = vi.fn<ToolFamilies['memory']['prompt']>(() => '')
+    const chat = await chatWith(['ok'], { memoryExtractor, families: { memory: { tools: () => [], prompt } } })
+    const photo = { type: 'image', source: { type: 'data', value: 'AAAA', mimeType: 'image/png' } } as const
+    const content = [{ type: 'text', text: 'Dad has a rash' } as const, photo]
+    await chat.turn({ messages: [{ ...user(''), content }] })
+    await settled()
+    expect(prompt.mock.calls).toMatchObject([[{ userText: 'Dad has a rash' }]])
+    expect(memoryExtractor.afterTurn.mock.calls).toMatchObject([[OWNER, { user: 'Dad has a rash' }]])
+  })
+
   it('are not formed from a request to forget one', async () => {
     const memoryExtractor = extractor()
     const memory: ToolFamilies['memory'] = {

@@ -27,7 +27,8 @@ export async function turnContext(
     stoppedTasks(store, turn),
   ])
   const page = items.map(({ description, value }) => `${description}:\n${value}`).join('\n')
-  const context = zhCN.chat.turnContext(zhCN.chat.now(new Date(), { heard: true }), memory, page, roster)
+  const now = zhCN.chat.now(new Date(), { heard: true }) + (turn.showsPictures ? zhCN.chat.picturesAreNoFiles : '')
+  const context = zhCN.chat.turnContext(now, memory, page, roster)
   return stopped.length > 0 ? context + zhCN.tasks.controlledContext(JSON.stringify(stopped)) : context
 }
 

@@ -1,5 +1,6 @@
 import { sha256Hex } from '#core/util/hash.ts'
 import type { AgentProfile } from '../../agents/profile.ts'
+import { textOf } from '../../messages/content.ts'
 import { type ChatMessage, isFromUser } from '../../messages/types.ts'
 import type { RunInput } from '../agent.ts'
 import type { ToolContext } from '../tool-context.ts'
@@ -61,9 +62,9 @@ export function lastUserMessage({ messages }: RunInput): ChatMessage | undefined
   return messages.findLast(({ role }) => role === 'user')
 }
 
+/** Also the words that came with a picture. */
 export function userTextOf(input: RunInput): string {
-  const content = lastUserMessage(input)?.content
-  return typeof content === 'string' ? content : ''
+  return textOf(lastUserMessage(input)?.content, '\n')
 }
 
 export function isPictureFromUser({ role, content }: ChatMessage): boolean {

@@ -6,6 +6,7 @@ import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import { joined, noteOn, noteOnHidden, refuseGaps, withoutGaps } from '#chat/engine/written-back.ts'
 import { AppError } from '#core/errors.ts'
 import { head } from '#core/util/text.ts'
+import { withLocalTimes } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { computerCommandSchema } from '../commands.ts'
 import { computerPathSchema, computerWriteSchema, pdfImportSchema } from '../schemas.ts'
@@ -31,7 +32,7 @@ export function statusTool({ computer, owner }: Toolkit, description: string): T
         computer.backgroundRuns(owner, MAX_BRIEF_COMMANDS),
       ])
       const background = runs.map((run) => ({ ...run, command: brief(run.command) }))
-      return { ...inBrief(state), ...(background.length > 0 && { background }) }
+      return withLocalTimes({ ...inBrief(state), ...(background.length > 0 && { background }) })
     },
   })
 }
@@ -62,7 +63,7 @@ export async function executeOnce(
   const message = joined(receipt.startedAt < calledAt && zhCN.remoteComputer.ranBefore, noteOn(input.command))
   // Later turns see only the start of this: there belongs what came out, not the command, which stands in the call.
   const { id, command, ...outcome } = receipt
-  return message ? { message, ...outcome } : outcome
+  return withLocalTimes(message ? { message, ...outcome } : outcome)
 }
 
 /** Fails for one that would write a gap into a file. The model is only ever told of tools that it has. */
@@ -121,7 +122,7 @@ export function plainFileTools(
         const instead = isHost ? '，或者用 edit_file 只改别处' : ''
         const { text, note } = await withoutGaps(given, () => presentText(kit, path), instead)
         const written = await computer.write(owner, path, text)
-        const message = joined(note, isHost && zhCN.artifacts.writtenHint(written.path))
+        const message = joined(note, noteOnTable(path, text), isHost && zhCN.artifacts.writtenHint(written.path))
         return message ? { ...written, message } : written
       },
     }),
@@ -132,6 +133,12 @@ export function plainFileTools(
       execute: ({ path }) => computer.mkdir(owner, path),
     }),
   ]
+}
+
+/** Excel takes such a file for one in the system's old encoding, and shows the user gibberish. */
+function noteOnTable(path: string, text: string): string | false {
+  const isGarbled = /\.csv$/i.test(path) && /\P{ASCII}/u.test(text) && !text.startsWith('\ufeff')
+  return isGarbled && '用 Excel 打开，里面的中文会是乱码：给用户看的表格，改存成 xlsx；脚本用的不用改。'
 }
 
 export function importPdfTool({ computer, files, owner }: Toolkit, description: string): ToolDefinition {

@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import { joined, noteOn } from '#chat/engine/written-back.ts'
 import { AppError } from '#core/errors.ts'
+import { withLocalTimes } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type CommandInput, computerCommandSchema } from '../commands.ts'
 import { checkCommand, executeOnce, keyedCommandSchema } from './common.ts'
@@ -54,7 +55,7 @@ export function backgroundTools(kit: Toolkit): ToolDefinition[] {
       name: 'command_status',
       description: texts.commandStatus,
       parameters: runIdSchema,
-      execute: ({ runId }) => computer.commandStatus(owner, runId),
+      execute: async ({ runId }) => withLocalTimes(await computer.commandStatus(owner, runId)),
     }),
     defineTool({
       name: 'cancel_command',

@@ -74,6 +74,14 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     expect(text('last')).toBe('2')
   })
 
+  test('a table that Excel would garble is told of', async () => {
+    const { call } = await mac()
+    const noteOn = async (path: string, text: string) => (await call('write_computer_file', { path, text })).message
+    expect(await noteOn('~/礼金.csv', '姓名,金额')).toContain('Excel')
+    expect(await noteOn('~/礼金.csv', '\ufeff姓名,金额')).not.toContain('Excel')
+    expect(await noteOn('~/gifts.csv', 'name,sum')).not.toContain('Excel')
+  })
+
   test('a command that needs consent gets one card, which answers for no other command', async () => {
     const { call, actions, store, home } = await mac({ 'a/': '' })
     const buy = { command: 'mas purchase 1', operationId: 'x' }

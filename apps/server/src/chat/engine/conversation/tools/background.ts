@@ -9,6 +9,7 @@ import {
 } from '@assistant/domain/tasks'
 import { z } from 'zod'
 import { sha256Hex } from '#core/util/hash.ts'
+import { withLocalTimes } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { defineTool, type ToolDefinition } from '../../tool.ts'
 import { requestKey, type Turn } from '../turn.ts'
@@ -16,11 +17,12 @@ import type { AgentDirectory } from './agents.ts'
 
 /** What is created answers with its record. The same `key` or `id` always means the same record. */
 export interface BackgroundWork {
+  /** Also answers with the titles of what that thread has handed over before and is still waiting for. */
   createTask(
     owner: string,
     task: CreateTask,
     origin: { key: string; agentId: string; originThreadId: string },
-  ): Promise<{ id: string; status: string; goalId?: string }>
+  ): Promise<{ id: string; status: string; goalId?: string; stillOpen?: string[] }>
   /** Without milestones, the goal is given some in the background. */
   createGoal(
     owner: string,
@@ -63,6 +65,9 @@ const statusParameters = z.object({
   search: z.string().trim().max(200).optional(),
 })
 
+/** A correction is often handed over as a second task, and both would come back with a result. */
+const BESIDE_OTHERS =
+  'stillOpen 里的还没做完，中途改不了。这件要是更正其中哪一件，就请用户在工作卡上停掉旧的，不然两件各交一份。'
 const WAITS_FOR_GOAL = '目标暂停着，没有开始；请用户在工作卡上点继续。'
 
 /** A task of the kind "document" answers a mail, so it is offered only together with the mail tools. */
@@ -82,7 +87,11 @@ export function delegateTask(
       const origin = { key: requestKey(turn, 'task', task), agentId, originThreadId }
       const created = await background.createTask(owner, task, origin)
       const waitsForGoal = created.goalId && created.status === 'paused'
-      const notes = [waitsForGoal && WAITS_FOR_GOAL, turn.showsPictures && '图片没有带过去。'].filter(Boolean)
+      const notes = [
+        waitsForGoal && WAITS_FOR_GOAL,
+        created.stillOpen && BESIDE_OTHERS,
+        turn.showsPictures && '图片没有带过去。',
+      ].filter(Boolean)
       return notes.length > 0 ? { message: notes.join(''), ...created } : created
     },
   })
@@ -97,7 +106,8 @@ export function createGoal(background: Pick<BackgroundWork, 'createGoal'>, turn:
     async execute(goal) {
       const id = sha256Hex(requestKey(turn, 'goal', goal))
       const created = await background.createGoal(owner, goal, { id, agentId })
-      return created.milestones.length > 0 ? created : { ...created, message: '里程碑正在后台拟。' }
+      const isDrafting = created.milestones.length === 0
+      return { ...created, message: `${isDrafting ? '里程碑正在后台拟。' : ''}${zhCN.chatTools.milestones}` }
     },
   })
 }
@@ -139,11 +149,11 @@ export function agentStatus(
     parameters: statusParameters,
     async execute({ agentId, all, search }) {
       const whose = all ? undefined : await background.agentFor(owner, agentId || turn.agentId)
-      if (search) return background.search(owner, search, whose)
-      if (whose) return background.status(owner, whose)
+      if (search) return withLocalTimes(await background.search(owner, search, whose))
+      if (whose) return withLocalTimes(await background.status(owner, whose))
       const everyone = await agents.list(owner)
       const classmates = everyone.map(async ({ id, name }) => ({ id, name, ...(await background.activity(owner, id)) }))
-      return { classmates: await Promise.all(classmates) }
+      return withLocalTimes({ classmates: await Promise.all(classmates) })
     },
   })
 }

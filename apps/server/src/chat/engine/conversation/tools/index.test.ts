@@ -169,7 +169,8 @@ describe('PDF forms', () => {
     services.workspace = workspaceWith({ importAttachment: (owner, name) => files.import(owner, name, bytes, 'mail') })
 
     const imported = await call('import_pdf', { reference: 'slip.pdf' })
-    expect(imported).toEqual({ id: expect.any(String), name: 'slip.pdf', fields: expect.any(Array) })
+    const message = expect.stringContaining('import_computer_pdf')
+    expect(imported).toEqual({ id: expect.any(String), name: 'slip.pdf', fields: expect.any(Array), message })
     expect(await call('inspect_pdf', { fileId: imported.id })).toEqual({ ...imported, pageCount: expect.any(Number) })
 
     const { name } = imported.fields.find(({ type }: { type: string }) => type === 'text')
@@ -248,9 +249,12 @@ describe('background work', () => {
     background.createTask.mockResolvedValueOnce({ id: 't', status: 'paused', goalId: 'g' })
     expect((await call('delegate_task', { prompt: '查价', goalId: 'g' })).message).toContain('目标暂停着')
     expect(await call('delegate_task', { prompt: '查价' })).not.toHaveProperty('message')
-    expect(await call('create_goal', { title: '跑步' })).toHaveProperty('message')
+    background.createTask.mockResolvedValueOnce({ id: 't', status: 'queued', stillOpen: ['排座位'] })
+    expect((await call('delegate_task', { prompt: '重排座位' })).message).toContain('停掉旧的')
+    expect((await call('create_goal', { title: '跑步' })).message).toContain('里程碑正在后台拟')
     background.createGoal.mockResolvedValueOnce({ milestones: ['5 公里'] })
-    expect(await call('create_goal', { title: '跑步' })).not.toHaveProperty('message')
+    // No tool ticks them, and nothing else tells the model so.
+    expect((await call('create_goal', { title: '跑步' })).message).toMatch(/^里程碑只有用户能/)
   })
 
   it('takes no document task without Google', async () => {

@@ -9,3 +9,9 @@ test('a mail of the early morning has the date that the user saw it come', () =>
   expect(toldMail(mail)).toEqual({ ...mail, date: '2026-12-28T07:50:00+08:00' })
   expect(toldMail({ ...mail, date: '' }).date).toBe('')
 })
+
+test('attachments are told by the names that the user sees, and two of one name by their whole references', () => {
+  const [contract, ...scans] = [`m:a1:${encodeURIComponent('合同 100%.pdf')}`, 'm:a2:scan.pdf', 'm:a3:scan.pdf']
+  const mail = { from: 'li@tenant.example', date: '', attachments: [contract, 'file-id', ...scans] }
+  expect(toldMail(mail).attachments).toEqual(['m:合同 100%.pdf', 'file-id', ...scans])
+})

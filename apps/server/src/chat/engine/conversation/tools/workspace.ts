@@ -44,7 +44,7 @@ export interface Mail {
   /** Tells a draft from what was sent. */
   label: string
   body: string
-  attachments: readonly unknown[]
+  attachments: readonly string[]
 }
 
 const MAX_ITEMS = 20

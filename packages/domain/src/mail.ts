@@ -45,6 +45,8 @@ export interface MailMessage {
   label: string
   /** Each is the id of a file in the library, or an `AttachmentReference` that is yet to be imported. */
   attachments: string[]
+  /** What those were called in the mail, in the same order. Absent while none is in the library. */
+  attachmentNames?: string[]
 }
 
 /** "<message id>:<attachment id>:<percent-encoded file name>". */

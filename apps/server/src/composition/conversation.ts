@@ -1,4 +1,4 @@
-import { memorySection } from '#background/memory/section.ts'
+import { isForTasks, memorySection } from '#background/memory/section.ts'
 import { memoryTools } from '#background/memory/tools.ts'
 import { routineTools } from '#background/routines/tools.ts'
 import { Classmates } from '#chat/agents/classmates/index.ts'
@@ -130,7 +130,8 @@ function toolFamilies(built: Built): ToolFamilies {
     memory: {
       tools: (turn) =>
         memoryTools({ ...turn, memories, agentName: turn.profile.name, lessonsOnly: turn.taskId !== undefined }),
-      prompt: ({ owner, agentId, userText }) => memorySection(memories, owner, agentId, userText),
+      prompt: ({ owner, agentId, userText, taskId }) =>
+        memorySection(memories, owner, agentId, userText, taskId === undefined ? undefined : isForTasks),
     },
     routines: {
       tools: (turn) =>

@@ -9,6 +9,11 @@ const BLOCKS = names(
   'address article aside blockquote div footer form h1 h2 h3 h4 h5 h6 header hr li main ol p pre section table tr ul',
 )
 const CELLS = names('td th')
+const STRUCK = names('s strike del')
+
+/** An old price or time would be taken for what holds. */
+const STRUCK_START = '（已划掉：'
+const STRUCK_END = '）'
 
 /** Browsers stop nesting here too. */
 const MAX_DEPTH = 512
@@ -23,6 +28,7 @@ export function htmlToText(html: string): string {
   const tree = treeOf(html)
   return (tree ? piecesOfTree(tree) : piecesOfTags(html))
     .join('')
+    .replaceAll(STRUCK_START + STRUCK_END, '')
     .replace(/[\t \u00a0]+/g, ' ')
     .replace(/ ?\n ?/g, '\n')
     .replace(/\n{3,}/g, '\n\n')
@@ -65,11 +71,18 @@ function piecesOfTree(tree: Node[]): string[] {
       const edge = BLOCKS.has(next.tagName) ? '\n' : ''
       pieces.push(edge)
       pending.push(CELLS.has(next.tagName) ? '\t' : edge)
+      if (isStruck(next)) {
+        pieces.push(STRUCK_START)
+        pending.push(STRUCK_END)
+      }
       for (const child of next.childNodes.toReversed()) pending.push(child)
     }
   }
   return pieces
 }
+
+const isStruck = ({ tagName, attrs }: DefaultTreeAdapterTypes.Element): boolean =>
+  STRUCK.has(tagName) || attrs.some(({ name, value }) => name === 'style' && /line-through/i.test(value))
 
 /** The same without a tree, so only tags that are written count, and none that they imply. */
 function piecesOfTags(html: string): string[] {

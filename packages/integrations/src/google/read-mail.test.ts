@@ -101,6 +101,11 @@ describe('content', () => {
       'a b\n\nc\nd',
     ],
     ['a table', html('<table><tr><td>a<td>b<tr><td>c</table>'), 'a b\n\nc'],
+    [
+      'an old time and an old price',
+      html('<p><s>10:00</s> 11:00<p><span style="text-decoration: line-through">¥98</span> ¥85<del></del>'),
+      '（已划掉：10:00） 11:00\n\n（已划掉：¥98） ¥85',
+    ],
     ['200,000 nested tags', html(`first${'<div>'.repeat(200_000)}last`), 'first\n\nlast'],
     [
       'tags that the parser would open again a hundred million times',

@@ -1,8 +1,10 @@
 /** What a prompt is told of the memories. */
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { isConfidential } from '../confidential.ts'
 import { isInferred } from './habits.ts'
 import type { Memories } from './store.ts'
 import { type Memory, memoryView, shortened } from './types.ts'
+import { isVital } from './vital.ts'
 
 const texts = zhCN.memory
 
@@ -37,6 +39,14 @@ export async function memorySection(
   if (fitted.length < memories.length) lines.push(texts.hidden(memories.length - fitted.length))
   if (fitted.length < total) lines.push(texts.more(fitted.length, total))
   return lines.join('\n')
+}
+
+/**
+ * What comes of a task is told on a screen that others see too, and a reminder to fetch a parcel had better not know that
+ * it is a surprise. An illness it has to know all the same.
+ */
+export function isForTasks(memory: Memory): boolean {
+  return isVital(memory) || !isConfidential(memory.content)
 }
 
 /** Those that fit, with their content cut. */

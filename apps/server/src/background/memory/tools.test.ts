@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { memoryBench, own, owner } from '../../../test/memory.ts'
-import { memorySection } from './section.ts'
+import { isForTasks, memorySection } from './section.ts'
 import { memoryTools } from './tools.ts'
 
 const texts = zhCN.memory
@@ -33,6 +33,14 @@ test('the agent learns that a secret is only unspoken, not out of reach', async 
   const { call } = await setUp()
   expect(await call('remember_memory', { content: '给陈昊订了手链，不能让他知道' })).toHaveProperty('note')
   expect(await call('remember_memory', { content: '陈昊喜欢手链' })).not.toHaveProperty('note')
+})
+
+test('a task does without the surprises, but not without the illnesses', async () => {
+  const { memories, keep } = await setUp()
+  for (const content of ['陈昊的手链今天到，别让他知道', '爸爸有糖尿病，别让妈妈知道']) await keep(content)
+  const section = await memorySection(memories, owner, 'default', '取快递', isForTasks)
+  expect(section).toContain('糖尿病')
+  expect(section).not.toContain('手链')
 })
 
 test('a memory is found by words that stand apart in it', async () => {

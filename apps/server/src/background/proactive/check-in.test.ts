@@ -54,7 +54,7 @@ test("the model sees the agent's own open and recent work, and isn't asked when 
   await threads.ensureThread({ id: 't', owner, agentId: 'default' })
   const open = { content: '买票', status: 'pending' } as const
   await threads.setTodos(owner, 't', 'default', [open, { content: '订房', status: 'completed' }])
-  const turns = async (threadId: string, ...outcomes: string[]) => {
+  const turns = async (threadId: string, ...outcomes: (string | undefined)[]) => {
     for (const [hour, outcome] of outcomes.entries()) {
       const id = `${threadId}${hour}`
       await bench.store.put(owner, TURNS, { id, threadId, startedAt: at(hour).toISOString(), outcome })
@@ -71,6 +71,7 @@ test("the model sees the agent's own open and recent work, and isn't asked when 
   for (const [threadId, ...outcomes] of [
     ['answered', 'normal', 'normal', 'error'],
     ['answered later', 'normal', 'stopped', 'normal'],
+    ['resumed', 'normal', 'stopped', undefined],
   ] as const) {
     await threads.setTodos(owner, threadId, 'default', [{ content: '回信', status: 'in_progress' }])
     await turns(threadId, ...outcomes)

@@ -97,8 +97,8 @@ async function currentTasks(store: Pick<Store, 'query'>, owner: string, agentId:
 }
 
 /**
- * Those of work that broke off. Once a turn ends well, the agent has said how far it got: what it hasn't ticked off by
- * then would be told as undone, though it may long be done.
+ * Those of work that broke off, and that no turn goes on with. Once one ends well, the agent has said how far it got:
+ * what it hasn't ticked off by then would be told as undone, though it may long be done.
  */
 async function openTodos(store: Pick<Store, 'query'>, owner: string, agentId: string): Promise<Todo[]> {
   const { rows } = await store.query<{ todos: Todo[] }>(
@@ -110,7 +110,7 @@ async function openTodos(store: Pick<Store, 'query'>, owner: string, agentId: st
        select from turns join runs on runs.thread_id = threads.id and runs.id = turns.id
        where thread = threads.id and outcome in ('error', 'stopped') and runs.messages @> $3::jsonb
          and not exists (
-           select from turns later where later.thread = threads.id and later.outcome = 'normal' and later.at > turns.at))
+           select from turns later where later.thread = threads.id and coalesce(later.outcome, 'normal') = 'normal' and later.at > turns.at))
      order by updated_at desc limit ${MAX_THREADS}`,
     [owner, agentId, LIST_WRITTEN],
   )

@@ -35,7 +35,7 @@ test.each([
   [{ cron: '0 8 ? * *' }, texts.badCron],
   [{ cron: '0 0 8 * * *' }, texts.badCron],
   [{ cron: '@daily' }, texts.badCron],
-  [{ cron: '0 8 L * *' }, texts.badCron],
+  [{ cron: '0 8 L * *' }, texts.noLastDay],
   [{ cron: '0 24 * * *' }, texts.badCron],
   [{ cron: '0 8 30 2 *' }, texts.never],
   [{ cron: '0 8 30 2 *', enabled: false }, texts.never],

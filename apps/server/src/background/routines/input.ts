@@ -30,7 +30,9 @@ const awaited = (max: number) =>
 const fields = z.strictObject({
   name: text(100).min(1),
   prompt: text(4000).min(1),
-  cron: text(100).refine(isPlainCron, texts.badCron).optional(),
+  cron: text(100)
+    .refine(isPlainCron, { error: ({ input }) => (/\sL\s/i.test(String(input)) ? texts.noLastDay : texts.badCron) })
+    .optional(),
   at: text(40)
     .refine((at) => TIME_PATTERN.test(at), texts.badAt)
     .optional(),

@@ -36,6 +36,8 @@ const MAX_FILES_LENGTH = 3000
 const MAX_PREVIOUS_RESULT = 300
 const MAX_GOALS_LENGTH = 1000
 const PREVIOUS_CUT_MARK = '……（后面的没有列出，不能当作上次没有）'
+/** The request was worded for that time: on Monday, Friday's "next week" is this one. */
+const LATE = '晚了就照实说，要求里的「明天」「下周」从定的时间算'
 const CUT_MARK = '……（请求太长，中间的内容已截掉）……'
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' }
 const texts = zhCN.routines
@@ -68,8 +70,8 @@ function noteOf(
   if (trigger === 'webhook') return hasRequests ? texts.webhookRun : texts.webhookRunByHand
   const goesOn = until ? texts.runsUntil(until) : '这次做完之后，它还会照常按时运行，'
   const schedule = cron
-    ? `这是墨萤定时任务的一次运行，重复规则：${cron}，时区：${tz}。${missed ? `这次定在 ${dateAndTime(missed, tz)}；晚了就照实说。` : ''}${hasMail && mailQuery ? texts.mailHasCome(mailQuery) : ''}${goesOn}`
-    : `这是墨萤定时任务的一次运行，它只跑这一次，${runAt ? `定在 ${dateAndTime(runAt, tz)}，` : ''}时区：${tz}。时间已经到了；晚了就照实说，`
+    ? `这是墨萤定时任务的一次运行，重复规则：${cron}，时区：${tz}。${missed ? `这次定在 ${dateAndTime(missed, tz)}；${LATE}。` : ''}${hasMail && mailQuery ? texts.mailHasCome(mailQuery) : ''}${goesOn}`
+    : `这是墨萤定时任务的一次运行，它只跑这一次，${runAt ? `定在 ${dateAndTime(runAt, tz)}，` : ''}时区：${tz}。时间已经到了；${LATE}，`
   return [
     schedule,
     '不要再建别的提醒或定时任务。',

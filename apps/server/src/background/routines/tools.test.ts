@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { backgroundBench, owner } from '../../../test/background.ts'
 import { ALSO_RINGING, CHECK_IN_ELSEWHERE, HAS_ENDED, STAYS_OFF, THEIR_OWN, UNDER_WAY } from './tool-notes.ts'
@@ -109,4 +109,14 @@ test('the list tells what classmates have, without a way to change it', async ()
     },
   ])
   expect(note).toBe(THEIR_OWN + CHECK_IN_ELSEWHERE)
+})
+
+test('a rule by another place’s clock says when that is here', async () => {
+  vi.stubEnv('TZ', 'Asia/Shanghai')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { call } = await setUp()
+  const rule = { ...pills, cron: '0 9 * * *' }
+  const there = await call('create_routine', { ...rule, tz: 'Asia/Tokyo' })
+  expect([there.nextRun, there.nextRunHere]).toEqual([expect.stringMatching(/09:00$/), expect.stringMatching(/08:00$/)])
+  expect(await call('create_routine', { ...rule, name: '这里' })).not.toHaveProperty('nextRunHere')
 })

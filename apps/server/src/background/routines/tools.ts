@@ -4,6 +4,7 @@ import type { Agents } from '#chat/agents/registry.ts'
 import { refusableTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import type { ToolContext } from '#chat/engine/tool-context.ts'
 import { isLoopbackHost } from '#core/config.ts'
+import { localTimeZone } from '#core/util/time.ts'
 import { lunarDay } from '#i18n/zh-CN/chat.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { RoutineRuns } from './runs.ts'
@@ -94,6 +95,7 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
         ...(cron && { cron }),
         enabled,
         nextRun: nextRunAt && timeIn(tz, nextRunAt),
+        ...(nextRunAt && timeHere(tz, nextRunAt)),
       }))
   }
 
@@ -114,6 +116,7 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
           id,
           name,
           nextRun: nextRunAt && timeIn(tz, nextRunAt),
+          ...(nextRunAt && timeHere(tz, nextRunAt)),
         }))
         return {
           ...view(routine),
@@ -199,9 +202,16 @@ function routineView(routine: Routine, publicUrl: string) {
     tz,
     enabled,
     nextRun: nextRunAt && timeIn(tz, nextRunAt),
+    ...(nextRunAt && timeHere(tz, nextRunAt)),
     ...(nextRunAt && { lunarDay: lunarDay(nextRunAt, tz) }),
     lastRun: lastRunAt && timeIn(tz, lastRunAt),
   }
+}
+
+/** For a rule that keeps to another place's clock, what the user's own shows then. */
+function timeHere(tz: string, time: Date) {
+  const nextRunHere = timeIn(localTimeZone(), time)
+  return nextRunHere === timeIn(tz, time) ? undefined : { nextRunHere }
 }
 
 function timeIn(timeZone: string, time: Date): string {

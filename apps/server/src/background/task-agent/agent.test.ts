@@ -112,7 +112,17 @@ test('a mail is found by a query, however many have come since', async () => {
   })
   const read = vi.spyOn(bench.workspace, 'sectionSnapshot')
   await bench.run(await bench.post('/tasks', { prompt: '汇总李娜的邮件' }))
-  expect(read).toHaveBeenCalledWith(owner, 'mail', query)
+  expect(read).toHaveBeenCalledWith(owner, 'mail', { mailQuery: query })
+})
+
+test('a run can look at the calendar of days gone by', async () => {
+  const bench = await backgroundBench({
+    script: [calls(['read_workspace', { section: 'calendar', from: '2026-12-24' }]), finishing('好了')],
+    config: { googleWorkspace: true },
+  })
+  const read = vi.spyOn(bench.workspace, 'eventsPage')
+  await bench.run(await bench.post('/tasks', { prompt: '昨天排练了就提醒我传录音' }))
+  expect(read).toHaveBeenCalledWith(owner, { timeMin: new Date('2026-12-24T00:00').toISOString() })
 })
 
 test('a call behind a question is refused, also while the question waits for an earlier call', async () => {

@@ -42,6 +42,7 @@ const planParameters = z.object({ steps: z.array(z.string().min(1)).min(1).max(1
 const anySection = z.object({
   section: z.enum(['mail', 'calendar', 'files', 'all']),
   query: z.string().trim().max(500).optional().describe(texts.mailQuery),
+  from: z.iso.date().optional().describe(texts.eventsFrom),
 })
 const filesSection = z.object({ section: z.enum(['files']) })
 type SectionArguments = z.output<typeof anySection>
@@ -79,8 +80,12 @@ function readWorkspace({ config, workspace }: TaskAgentServices, run: AgentRun):
     name: 'read_workspace',
     description: config.googleWorkspace ? texts.readWorkspace : texts.readWorkspaceFiles,
     parameters: config.googleWorkspace ? anySection : filesSection,
-    async execute({ section, query }: SectionArguments) {
-      const { mail, events, ...rest } = await workspace.sectionSnapshot(run.owner, section, query || undefined)
+    async execute({ section, query, from }: SectionArguments) {
+      const { mail, events, ...rest } = await workspace.sectionSnapshot(run.owner, section, {
+        mailQuery: query || undefined,
+        // Without a zone of its own, it is this computer's midnight.
+        eventsFrom: from && new Date(`${from}T00:00`).toISOString(),
+      })
       const wanted = {
         mail: mail?.map((one) => toldMail({ ...one, body: head(one.body, MAX_MAIL_EXCERPT) })),
         events,

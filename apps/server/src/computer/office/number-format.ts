@@ -67,10 +67,16 @@ export function numberFormatter(files: Entries, onRounded = () => {}): (style: n
     const render =
       renderers.get(id) ?? codeRenderer(custom.get(id) ?? BUILTIN_NUMBER_FORMATS[id] ?? '', system, onRounded)
     renderers.set(id, render)
-    const raw = decodeEntities(written)
+    const raw = withoutNoise(decodeEntities(written))
     const value = Number(raw)
     return Number.isFinite(value) ? (render(value, raw) ?? raw) : raw
   }
+}
+
+/** 66.1 may be stored as 66.099999999999994, which no spreadsheet shows. */
+function withoutNoise(raw: string): string {
+  const isLong = raw.includes('.') && raw.replace(/E.*|\D/gi, '').length > SIGNIFICANT_DIGITS
+  return isLong ? String(Number(Number(raw).toPrecision(SIGNIFICANT_DIGITS))) : raw
 }
 
 function codeRenderer(code: string, system: DateSystem, onRounded: () => void): Render {

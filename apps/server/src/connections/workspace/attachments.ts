@@ -71,10 +71,11 @@ export class Attachments {
     )
     const unmistakable = [...namesakes].flatMap(([id, { length }]) => (length === 1 ? id : []))
     const fileIds = await this.#fileIds(bound, unmistakable)
-    return mails.map((mail) => ({
-      ...mail,
-      attachments: mail.attachments.map((each) => fileIds.get(lastingId(each)) ?? each),
-    }))
+    return mails.map((mail) => {
+      if (!mail.attachments.some((each) => fileIds.has(lastingId(each)))) return mail
+      const attachments = mail.attachments.map((each) => fileIds.get(lastingId(each)) ?? each)
+      return { ...mail, attachments, attachmentNames: mail.attachments.map(nameIn) }
+    })
   }
 
   async #fileIds({ owner, connectionId }: Bound, ids: string[]): Promise<Map<string, string>> {
@@ -87,6 +88,10 @@ export class Attachments {
 /** The mail's id and the file's name. */
 function lastingId(reference: string): string {
   return reference.replace(/:[^:]*:/, ':')
+}
+
+function nameIn(reference: string): string {
+  return legibleReference(reference).replace(/^[^:]*:/, '')
 }
 
 /** What is larger still comes in an answer that isn't even read to its end. */

@@ -22,6 +22,7 @@ interface GoogleSourceOptions {
   google(bound: Bound): GoogleClient
 }
 
+const DAY_MS = 86_400_000
 const texts = zhCN.server
 
 export class GoogleSource implements Source {
@@ -88,7 +89,9 @@ export class GoogleSource implements Source {
         ? await google.createEvent(data)
         : await google.updateEvent(data.eventId, data, reviewed(targetVersion))
     await copying(store.put(bound.owner, EVENTS, event))
-    return texts.calendarSaved(event.id, event.attendees.length)
+    // Models forget that the end of an all-day event is the day after.
+    const lastDay = event.allDay ? new Date(Date.parse(event.end) - DAY_MS).toISOString().slice(0, 10) : undefined
+    return texts.calendarSaved(event.id, event.attendees.length, lastDay)
   }
 
   async #checkAccess({ owner, connectionId }: Bound, scope: string): Promise<void> {

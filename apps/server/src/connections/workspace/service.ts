@@ -135,13 +135,13 @@ export class WorkspaceService {
   async sectionSnapshot(
     owner: string,
     section: 'mail' | 'calendar' | 'files' | 'all',
-    mailQuery?: string,
+    { mailQuery, eventsFrom }: { mailQuery?: string; eventsFrom?: string } = {},
   ): Promise<SectionSnapshot> {
     const wanted = (name: typeof section) => section === name || section === 'all'
     const bound = section === 'files' ? undefined : await this.#bind(owner)
     const [mail, events, files] = await Promise.all([
       wanted('mail') && this.#shownMail(bound, mailQuery),
-      wanted('calendar') && this.#shownEvents(bound),
+      wanted('calendar') && (eventsFrom ? this.events(owner, { timeMin: eventsFrom }) : this.#shownEvents(bound)),
       wanted('files') && this.#options.files.list(owner),
     ])
     return {

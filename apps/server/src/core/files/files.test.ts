@@ -157,6 +157,7 @@ describe('file routes', () => {
     expect(content.headers.get('Content-Disposition')).toBe(`inline; filename*=UTF-8''${encodeURIComponent(copy.name)}`)
     expect(Buffer.from(await content.arrayBuffer())).toEqual(await files.bytes(DEFAULT_OWNER, copy.id))
     expect(await files.bytes(DEFAULT_OWNER, id)).toEqual(Buffer.from(blank))
+    expect(await files.fill(DEFAULT_OWNER, copy.id, { participant_name: 'Eva' })).toMatchObject({ name: copy.name })
   })
 
   it('leaves nothing behind of what it refuses', async () => {

@@ -76,7 +76,8 @@ export const computerErrors = {
   fileNotFound: '找不到这个文件。',
   pdfLimit: 'PDF 不能超过 10 MB。',
   pdfPages: 'PDF 不能超过 500 页。',
-  filledName: (name: string) => `${name}（已填写）.pdf`,
+  /** Also for a filled form that is filled again. */
+  filledName: (name: string) => `${name.replace(/（已填写）$/, '')}（已填写）.pdf`,
   filledFrom: (name: string) => `由「${name}」填写生成`,
   fromComputer: (path: string) => `电脑：${path}`,
   fromBrowser: (sessionId: string) => `浏览器 · ${sessionId}`,

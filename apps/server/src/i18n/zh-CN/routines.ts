@@ -13,6 +13,8 @@ export const routines = {
   past: '这个时间已经过了，换一个之后的时间。',
   tooFar: '只跑一次的时间最多排到一年以后。',
   badCron: '时间格式不对：要用 5 段的 cron，比如每天早上 8 点是「0 8 * * *」。',
+  noLastDay:
+    'cron 里不能用 L。每月最后一天要分三个建，比如 18 点：「0 18 31 1,3,5,7,8,10,12 *」、「0 18 30 4,6,9,11 *」和「0 18 28 2 *」。',
   badTimeZone: '时区不对，要用 IANA 时区名，比如 Asia/Shanghai。',
   never: '这个时间永远不会到，请换一个。',
   tooOften: (minutes: number) => `定时任务最多每 ${minutes} 分钟跑一次，请把间隔放长一些。`,

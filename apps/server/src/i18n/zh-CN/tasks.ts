@@ -216,7 +216,8 @@ export const tasks = {
   tools: {
     setPlan: '为交给你的任务定一份具体计划',
     readWorkspace:
-      '读取已授权的工作区来源：邮件（收件箱最新的，或符合 query 的；最多 30 封，正文只有开头，全文用 read_mail_thread 读）、今天起 31 天的日程、文件。没列出的邮件和更远的日程，不能说没有。',
+      '读取已授权的工作区来源：邮件（收件箱最新的，或符合 query 的；最多 30 封，正文只有开头，全文用 read_mail_thread 读）、今天起 31 天的日程、文件。没列出的邮件和这段时间以外的日程，不能说没有。',
+    eventsFrom: '要看昨天、以前或更远的日程就给：从哪天起的 31 天，如 2026-12-24。',
     mailQuery:
       '要找某人、某事或某段时间的邮件就给：邮件里的词，或 Gmail 的搜索语法，如 from:lina@example.com newer_than:7d。满 30 封就分段再搜。',
     readWorkspaceFiles: '读取已授权的工作区文件',

@@ -99,10 +99,12 @@ describe('mail and calendar', () => {
 
   it('finds the first 20 mails, each with its beginning', async () => {
     const searchMail = async () => many(21, (index) => mail(`${index}`, { body: 'x'.repeat(300) }))
-    const { call } = await toolsWith({ workspace: workspaceWith({ searchMail }) })
+    const connection = async () => ({ account: 'ann@example.com' })
+    const { call } = await toolsWith({ workspace: workspaceWith({ connection, searchMail }) })
     const { body, attachments, ...summary } = mail('')
     const matches = many(20, (index) => ({ ...summary, id: `${index}`, snippet: 'x'.repeat(240) }))
-    expect(await call('search_mail', { query: 'trip' })).toEqual({ matches, truncated: true })
+    const found = { userAddress: 'ann@example.com', matches, truncated: true }
+    expect(await call('search_mail', { query: 'trip' })).toEqual(found)
   })
 
   it.each([

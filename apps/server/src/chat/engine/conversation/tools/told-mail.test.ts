@@ -12,6 +12,8 @@ test('a mail of the early morning has the date that the user saw it come', () =>
 
 test('attachments are told by the names that the user sees, and two of one name by their whole references', () => {
   const [contract, ...scans] = [`m:a1:${encodeURIComponent('合同 100%.pdf')}`, 'm:a2:scan.pdf', 'm:a3:scan.pdf']
-  const mail = { from: 'li@tenant.example', date: '', attachments: [contract, 'file-id', ...scans] }
-  expect(toldMail(mail).attachments).toEqual(['m:合同 100%.pdf', 'file-id', ...scans])
+  const attachments = [contract, 'file-id', ...scans]
+  const attachmentNames = ['合同 100%.pdf', '承诺书.pdf', 'scan.pdf', 'scan.pdf']
+  const { attachments: told } = toldMail({ from: 'li@tenant.example', date: '', attachments, attachmentNames })
+  expect(told).toEqual(['m:合同 100%.pdf', { fileId: 'file-id', name: '承诺书.pdf' }, ...scans])
 })

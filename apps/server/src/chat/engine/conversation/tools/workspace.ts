@@ -45,6 +45,7 @@ export interface Mail {
   label: string
   body: string
   attachments: readonly string[]
+  attachmentNames?: readonly string[]
 }
 
 const MAX_ITEMS = 20
@@ -97,7 +98,7 @@ function timeHere({ allDay, start, end }: CalendarEvent) {
   return start.slice(0, 16) === here.start.slice(0, 16) ? {} : { here }
 }
 
-export function searchMail(workspace: Pick<Workspace, 'searchMail'>, turn: Turn): ToolDefinition {
+export function searchMail(workspace: Pick<Workspace, 'connection' | 'searchMail'>, turn: Turn): ToolDefinition {
   return fallibleTool(turn, {
     name: 'search_mail',
     description: zhCN.chatTools.searchMail,
@@ -106,7 +107,9 @@ export function searchMail(workspace: Pick<Workspace, 'searchMail'>, turn: Turn)
     async execute({ query }) {
       const found = await workspace.searchMail(turn.owner, query)
       return {
-        matches: found.slice(0, MAX_ITEMS).map(toldMail).map(mailSummary),
+        // A mail whose receivers mustn't see one another goes to the user, with them as blind copies.
+        userAddress: (await workspace.connection(turn.owner))?.account,
+        matches: found.slice(0, MAX_ITEMS).map(mailSummary).map(toldMail),
         truncated: found.length > MAX_ITEMS,
         ...(found.length === 0 && !/\bin:/i.test(query) && { message: '没搜垃圾邮件：加上 in:spam 再找一次。' }),
       }
@@ -158,6 +161,8 @@ async function performOnce(actions: Pick<ActionService, 'perform'>, turn: Turn, 
   return status === 'succeeded' ? { status, result } : { status, error }
 }
 
-function mailSummary({ id, threadId, sender, from, replyTo, subject, date, label, body }: Mail) {
-  return { id, threadId, sender, from, replyTo, subject, date, label, snippet: head(body, MAX_SNIPPET) }
+function mailSummary({ body, attachments, attachmentNames, ...mail }: Mail) {
+  const { id, threadId, sender, from, replyTo, subject, date, label } = mail
+  const files = attachments.length > 0 && { attachments, attachmentNames }
+  return { id, threadId, sender, from, replyTo, subject, date, label, snippet: head(body, MAX_SNIPPET), ...files }
 }

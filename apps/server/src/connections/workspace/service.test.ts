@@ -300,6 +300,14 @@ describe('the live workspace', () => {
     expect(google.count(/calendar|send/)).toBe(0)
   })
 
+  test('an all-day event that is saved says which day is its last', async () => {
+    const { actions, signIn } = await setUp('live')
+    await signIn()
+    const data = { ...meeting, allDay: true, start: '2030-04-03', end: '2030-04-05' }
+    const result = expect.stringContaining('最后一天是 2030-04-04')
+    expect(await actions.perform('ann', { ...creation, data })).toMatchObject({ status: 'succeeded', result })
+  })
+
   test.each([creation, change, deletion])('$kind succeeds though its local copy fails', async (proposal) => {
     const log = captureLog()
     const { actions, google, store, signIn } = await setUp('live')

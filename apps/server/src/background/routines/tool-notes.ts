@@ -32,6 +32,11 @@ export function tellsSecret({ name, prompt }: Routine): string | false {
   )
 }
 
+/** Each run leaves a notification, also one that finds nothing to remind of. */
+export function skipsSome({ prompt }: Routine): string | false {
+  return /不(?:用|要|必)?提醒|别提醒|跳过/.test(prompt) && '不提醒的那几次，通知里仍会有一条，说这次不用：告诉用户。'
+}
+
 /** For a time that has just been set. */
 export function timingNotes({ trigger, cron, tz, mailQuery }: Routine): string[] {
   if (trigger === 'webhook') return []

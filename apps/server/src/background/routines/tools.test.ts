@@ -77,6 +77,14 @@ test('a routine that is to go on for good waits for nothing any more', async () 
   expect(await call('update_routine', { id, until: '无' })).not.toHaveProperty('until')
 })
 
+test('who skips a reminder once hears that a notification still comes', async () => {
+  const { call } = await setUp()
+  const { id } = await call('create_routine', { ...pills, cron: '0 8 * * *' })
+  expect(await call('update_routine', { id, prompt: '提醒用户吃药' })).not.toHaveProperty('note')
+  const skipped = await call('update_routine', { id, prompt: '提醒用户吃药。1月8日不用提醒。' })
+  expect(skipped.note).toContain('仍会有一条')
+})
+
 test('a change of what has ended is no success', async () => {
   const { bench, call } = await setUp()
   const { id } = await call('create_routine', { ...pills, inMinutes: 5 })

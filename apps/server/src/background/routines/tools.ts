@@ -15,6 +15,7 @@ import {
   CHECK_IN_ELSEWHERE,
   HAS_ENDED,
   STAYS_OFF,
+  skipsSome,
   stillWaits,
   THEIR_OWN,
   tellsSecret,
@@ -121,7 +122,12 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
         return {
           ...view(routine),
           ...(also.length > 0 && { alsoRinging: also }),
-          ...noted([tellsSecret(routine), ...timingNotes(routine), also.length > 0 && ALSO_RINGING]),
+          ...noted([
+            tellsSecret(routine),
+            skipsSome(routine),
+            ...timingNotes(routine),
+            also.length > 0 && ALSO_RINGING,
+          ]),
         }
       },
     }),
@@ -143,6 +149,7 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
             hasFiredOnce(after) && HAS_ENDED,
             (patch.name || patch.prompt) && tellsSecret(after),
             (patch.prompt || patch.cron) && stillWaits(after, patch),
+            patch.prompt && skipsSome(after),
             ...(isMoved ? timingNotes(after) : []),
             patch.enabled === false && STAYS_OFF,
             (await routineRuns.isUnderWay(after)) && UNDER_WAY,

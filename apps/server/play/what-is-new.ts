@@ -1,6 +1,8 @@
 import type { ProviderRequest } from '../test/provider.ts'
 
-const LONG_BASE64 = /[A-Za-z0-9+/]{400,}={0,2}/g
+/** In pieces: at once, a photo of some megabytes would overflow the stack. */
+const BASE64_PIECE = /[A-Za-z0-9+/]{400}/g
+const LONG_BASE64 = /\0+[A-Za-z0-9+/]{0,399}={0,2}/g
 
 /**
  * The lines of a call that aren't among `seen`, which they join. What follows the model's last answer is shown whole: a
@@ -25,7 +27,7 @@ export function whatIsNew({ messages, tools = [] }: ProviderRequest['body'], see
   ]
   return texts
     .flatMap(({ title, text, isNewest }) => {
-      const lines = text.replace(LONG_BASE64, '(base64)').split('\n')
+      const lines = text.replace(BASE64_PIECE, '\0').replace(LONG_BASE64, '(base64)').split('\n')
       const shown = lines.filter((line) => isNewest || !seen.has(`${title}: ${line}`))
       for (const line of lines) seen.add(`${title}: ${line}`)
       return shown.some((line) => line.trim()) ? [`--- ${title}`, ...shown] : []

@@ -28,8 +28,11 @@ function working(request: ProviderRequest): Answer {
   const [mail] = thread.messages
   // Once it has been imported, the mail names the file in the library.
   const [pdf] = mail.attachments
-  if (!form)
-    return pdf.startsWith('m1:') ? calling('import_pdf', { reference: pdf }) : calling('inspect_pdf', { fileId: pdf })
+  if (!form) {
+    return typeof pdf === 'string'
+      ? calling('import_pdf', { reference: pdf })
+      : calling('inspect_pdf', { fileId: pdf.fileId })
+  }
   const name = /用户回答：(\p{L}+)/u.exec(shownIn(request))?.[1]
   if (!name) return asking('孩子叫什么？')
   if (!filled) return calling('fill_pdf', { fileId: form.id, fields: { participant_name: name } })

@@ -50,7 +50,7 @@ test.for(DATABASES)(
     const google = new GoogleStandIn()
     const pdf = await createSamplePdf()
     google.receive('m1', pdf)
-    const name = encodeURIComponent('同意书 (1).pdf')
+    const reference = 'm1:同意书 (1).pdf'
     const { env, cutConnections } = await google.listen()
     const script: (Answer | string)[] = []
     const provider = await model(() => script.shift() ?? '好了。')
@@ -64,11 +64,11 @@ test.for(DATABASES)(
 
     const page = user.page('t')
     script.push(calling('search_mail', { query: '同意书' }), calling('read_mail_thread', { threadId: 'thread-m1' }))
-    script.push(calling('import_pdf', { reference: `m1:0-1:${name}` }))
+    script.push(calling('import_pdf', { reference }))
     expect(await page.say('把学校的同意书存下来')).toBe('finished')
     expect(page.resultOf('search_mail')).toMatchObject({ matches: [{ threadId: 'thread-m1', sender: 'School' }] })
     expect(page.resultOf('read_mail_thread')).toMatchObject({
-      messages: [{ attachments: [expect.stringContaining(name)] }],
+      messages: [{ attachments: [reference] }],
     })
 
     const { files, profile } = await user.call<WorkspaceSnapshot>('GET', '/workspace')

@@ -87,11 +87,12 @@ def pdf(content):
     return content
 
 
-# Accented letters mostly stand alone among plain ones; a Chinese character is two bytes.
+# Accented letters mostly stand alone, among more plain ones; a Chinese character is two bytes.
 def is_western(content):
     accented = re.findall(rb"[\x80-\xff]+", content)
     alone = [run for run in accented if len(run) == 1]
-    return len(alone) * 2 > len(accented) and not re.search(rb"[\0-\x08\x0e-\x1f\x7f\x81\x8d\x8f\x90\x9d]", content)
+    mostly_plain = len(b"".join(accented)) * 2 < len(content)
+    return mostly_plain and len(alone) * 2 > len(accented) and not re.search(rb"[\0-\x08\x0e-\x1f\x7f\x81\x8d\x8f\x90\x9d]", content)
 
 
 # Old Chinese files are in GBK, which is a part of GB 18030, German ones in Windows-1252. Both are guesses, so they are told.

@@ -9,6 +9,7 @@ test.each([
   ],
   ['an old Chinese name beside Latin letters', 'gb18030', 'd6ece946bbf9 2c205a6875'],
   ['a program', undefined, '00e900fc00'],
+  ['a stray byte', undefined, 'ff'],
 ])('%s is %s', (_, encoding, hex) => {
   expect(encodingOf(Buffer.from(hex.replaceAll(' ', ''), 'hex'))).toBe(encoding)
 })

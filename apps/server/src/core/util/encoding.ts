@@ -17,12 +17,13 @@ export function encodingOf(bytes: Uint8Array): TextEncoding | undefined {
   return isIn('gb18030', bytes) ? 'gb18030' : undefined
 }
 
-/** Accented letters mostly stand alone among plain ones; a Chinese character is two bytes. */
+/** Accented letters mostly stand alone, among more plain ones; a Chinese character is two bytes. */
 function isWestern(bytes: Uint8Array): boolean {
   const text = Buffer.from(bytes).toString('latin1')
   const accented = text.match(/[\x80-\xff]+/g) ?? []
   const alone = accented.filter(({ length }) => length === 1)
-  return alone.length * 2 > accented.length && !NO_TEXT.test(text)
+  const isMostlyPlain = accented.join('').length * 2 < text.length
+  return isMostlyPlain && alone.length * 2 > accented.length && !NO_TEXT.test(text)
 }
 
 function isIn(encoding: TextEncoding, bytes: Uint8Array): boolean {

@@ -3,6 +3,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { emptyStore } from '../../../test/database.ts'
 import { mountRoutes } from '../../../test/routes.ts'
 import { emptySecrets } from '../../../test/secrets.ts'
+import { REDACTED, redactText } from '../log/index.ts'
 import { secretRoutes } from './routes.ts'
 import { Secrets } from './secrets.ts'
 
@@ -22,12 +23,13 @@ test('secrets are saved, listed by name without values or webhook keys, and remo
   expect(await secrets.get('ann', 'a')).toBeUndefined()
 })
 
-test("only a service's credential starts the scrub, which already knows the value", async () => {
+test("any value is kept out of texts at once; only a service's credential starts the scrub, which knows it by then", async () => {
   const { secrets, references } = await emptySecrets()
   const { call } = mountRoutes('/api', secretRoutes({ secrets }))
   const seen: string[] = []
   references.onSaved = async (owner) => void seen.push(references.sanitize(owner, 'saved-by-route'))
-  await call('PUT', '/api/secrets/openai', { value: 'a-model-key-2' })
+  await call('PUT', '/api/secrets/openai', { value: ' a-model-key-2' })
+  expect(redactText('OPENAI_API_KEY=a-model-key-2')).toBe(`OPENAI_API_KEY=${REDACTED}`)
   await call('PUT', '/api/secrets/MCP_A', { value: 'saved-by-route' })
   expect(seen).toEqual([expect.stringContaining('MCP_A')])
 })

@@ -4,6 +4,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { AppError } from '../errors.ts'
 import { readJson } from '../http/body.ts'
 import type { AppEnv } from '../http/env.ts'
+import { rememberSecret } from '../log/index.ts'
 import { credentialReferences, isCredentialName } from './references.ts'
 import { type Secrets, secretName } from './secrets.ts'
 import { isWebhookSecret } from './webhook-secret.ts'
@@ -22,6 +23,8 @@ export function secretRoutes({ secrets }: { secrets: Secrets }): Hono<AppEnv> {
     .put('/secrets/:name', async (c) => {
       const name = checked(c.req.param('name'))
       const { value } = await readJson(c, secretBody)
+      // An agent may read the file from which it was copied before anything uses it.
+      rememberSecret(value)
       await secrets.set(c.var.owner, name, value)
       if (isCredentialName(name)) await references.onSaved?.(c.var.owner, [{ name, value }])
       return c.json({ name, saved: true })

@@ -4,7 +4,7 @@ import { homedir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../test/config.ts'
-import { defaultDataDir, readConfig } from './config.ts'
+import { defaultDataDir, readConfig, SERVERS_OWN_VARIABLES } from './config.ts'
 
 test('an empty environment gives a live server that only this machine reaches', () => {
   expect(readConfig({})).toMatchObject({
@@ -43,6 +43,14 @@ test.each([
   [{ ALLOWED_ORIGINS: 'a, b' }, { allowedOrigins: ['a', ' b'] }],
 ])('%j gives %j', (env, expected) => {
   expect(readConfig(env)).toMatchObject(expected)
+})
+
+test('every setting that holds a secret is kept from services and models', () => {
+  const read: string[] = []
+  readConfig(new Proxy({}, { get: (_, name) => void read.push(String(name)) }))
+  const secrets = read.filter((name) => /KEY|TOKEN|SECRET|PASSWORD/.test(name))
+  expect(secrets).toContain('AGENT_TOKEN')
+  expect(SERVERS_OWN_VARIABLES).toEqual(expect.arrayContaining(secrets))
 })
 
 const e2b = { COMPUTER_PROVIDER: 'e2b-desktop', COMPUTER_ENABLED: 'true' }

@@ -165,7 +165,7 @@ export function resolveKey(profile: ProviderProfile, env: Environment, secret?: 
 // Profiles from the environment.
 
 interface Provider {
-  /** What may stand before the model's name in `MODEL`. */
+  /** What may stand before the model's name in `MODEL`. `zhCN.server.unknownProvider` lists them too. */
   words: readonly string[]
   /** The variables that may hold its key; the first one that is set counts. */
   keys: readonly [string, ...string[]]

@@ -88,7 +88,7 @@ export interface StoredRun {
   createdAt: string
 }
 
-/** What has begun a turn. */
+/** What has begun a turn: "owed" a tool's result that the user wasn't told, "result" the end of background work. */
 export type Trigger = 'user' | 'approval' | 'resume' | 'owed' | 'result'
 
 export type TurnOutcome = 'normal' | 'error' | 'stopped'

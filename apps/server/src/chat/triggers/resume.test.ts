@@ -137,6 +137,14 @@ test.each<[string, (before: Server) => Promise<unknown>, string]>([
   expect(await before.store.get(owner, 'actions', 'a')).toMatchObject({ continuationStatus })
 })
 
+test('a turn that goes on with an approval hears of its outcome again', async () => {
+  const before = await server()
+  await before.store.put(owner, 'actions', { id: 'a', title: '发信', status: 'succeeded', chat: { threadId: 't' } })
+  await before.cutOff(undefined, [], { forwardedProps: { approvalIds: ['a'] } })
+  const context = [{ value: zhCN.chat.resumeTurn }, { value: '[{"actionId":"a","status":"succeeded"}]' }]
+  expect((await restart(before)).inputs()).toMatchObject([{ context }])
+})
+
 async function cutOffAgain(store: Store): Promise<Server> {
   const after = await server(store)
   const stalled = Promise.withResolvers<void>()

@@ -8,6 +8,7 @@ import { DEFAULT_AGENT } from '#core/identity.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { firstParagraph, head, messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import type { ActionRecord } from '../actions/types.ts'
 import type { AgentProfile } from '../agents/profile.ts'
 import type { Agents } from '../agents/registry.ts'
 import type { Agent, RunInput } from '../engine/agent.ts'
@@ -16,7 +17,7 @@ import { type ChatMessage, messageKind } from '../messages/types.ts'
 import { ThreadBusyError, ThreadNotFoundError } from '../threads/errors.ts'
 import type { Threads } from '../threads/store.ts'
 import type { SentMessage, SettledTurn, ThreadMessage } from '../threads/types.ts'
-import { type ApprovalServices, giveUpContinuation } from '../turns/continued-approvals.ts'
+import { type ApprovalServices, actionsNamed, giveUpContinuation } from '../turns/continued-approvals.ts'
 import type { PgliteAgentRunner, RunRequest } from '../turns/runner.ts'
 import { type ApprovalResume, sayUnavailable } from './approvals.ts'
 import type { ContinueTurn } from './resume.ts'
@@ -99,11 +100,10 @@ export function approvalResume(services: ServerTurnServices): ApprovalResume {
       return
     }
 
-    const statuses = actions.map(({ id, status }) => ({ actionId: id, status }))
     const { added } = await runServerTurn(services, thread, {
       agent: await services.createConversationAgent(owner, profile),
       forwardedProps: { approvalIds: actions.map(({ id }) => id) },
-      context: [{ description: APPROVALS_SETTLED, value: JSON.stringify(statuses) }],
+      context: receipts(actions),
       onStarted: markContinued,
     })
     const last = added.at(-1)
@@ -121,6 +121,7 @@ export function turnContinuation(services: ServerTurnServices): ContinueTurn {
     const profile = await agents.get(owner, agentId)
     if (!profile) return
     const agent = await services.createConversationAgent(owner, profile)
+    const approvals = await actionsNamed(services.store, owner, [], approvalIds)
     const earlier = sent.map((reply) => ({ ...reply, taskIds }))
     const resumed = (outcome: WakeOutcome) => proactive.resumed({ id: threadId, owner, agentId }, taskIds, outcome)
     do {
@@ -138,7 +139,10 @@ export function turnContinuation(services: ServerTurnServices): ContinueTurn {
       agent,
       approvalIds,
       forwardedProps: { trigger, ...(taskIds.length > 0 && { taskIds, title }) },
-      context: [{ description: zhCN.chat.resumeTitle, value: quiet ? zhCN.chat.resumeQuiet : zhCN.chat.resumeTurn }],
+      context: [
+        { description: zhCN.chat.resumeTitle, value: quiet ? zhCN.chat.resumeQuiet : zhCN.chat.resumeTurn },
+        ...receipts(approvals),
+      ],
     })
     if (taskIds.length > 0) {
       const result = await ended.catch((error): EndedTurn => {
@@ -155,6 +159,12 @@ export function turnContinuation(services: ServerTurnServices): ContinueTurn {
     announce(services, turn, last.id)
     await notifyReply(services, turn, profile, last)
   }
+}
+
+/** The agent's last words still ask for the user's decision. */
+function receipts(actions: readonly ActionRecord[]): RunInput['context'] {
+  const statuses = actions.map(({ id, status }) => ({ actionId: id, status }))
+  return actions.length > 0 ? [{ description: APPROVALS_SETTLED, value: JSON.stringify(statuses) }] : []
 }
 
 /** Brings the results of background work into their thread, where the agent tells the user what it sees fit. */

@@ -34,8 +34,7 @@ export function runTurn({ agent, input: request }: { agent: Agent; input: Omit<R
 }
 
 export function triggerOf({ approvalIds, trigger }: ForwardedProps): Trigger {
-  if (approvalIds?.length) return 'approval'
-  return trigger === 'resume' || trigger === 'owed' || trigger === 'result' ? trigger : 'user'
+  return approvalIds?.length ? 'approval' : (trigger ?? 'user')
 }
 
 /**

@@ -175,6 +175,17 @@ describe('memories', () => {
     expect(memoryExtractor.afterTurn.mock.calls).toMatchObject([[OWNER, { user: 'Dad has a rash' }]])
   })
 
+  it('are formed once a turn that was cut off after a step has gone on to its end', async () => {
+    const memoryExtractor = extractor()
+    const chat = await chatWith(['Booked'], { memoryExtractor })
+    const call = { id: 'c1', type: 'function', function: { name: 'list_dir', arguments: '{}' } } as const
+    const step: ChatMessage = { id: 'a1', role: 'assistant', content: 'Looking', toolCalls: [call] }
+    const result: ChatMessage = { id: 't1', role: 'tool', toolCallId: 'c1', content: 'found' }
+    await chat.turn({ messages: [user('I am allergic to nuts'), step, result] })
+    await settled()
+    expect(memoryExtractor.afterTurn.mock.calls).toMatchObject([[OWNER, { user: 'I am allergic to nuts' }]])
+  })
+
   it('are not formed from a request to forget one', async () => {
     const memoryExtractor = extractor()
     const memory: ToolFamilies['memory'] = {

@@ -1,8 +1,10 @@
 import { backgroundFailure } from '#core/log/index.ts'
+import { isAnswer } from '../../history/cuts.ts'
+import { isFromUser } from '../../messages/types.ts'
 import type { RunInput } from '../agent.ts'
 import type { HandOffs } from './tools/agents.ts'
 import type { ToolFamilies } from './tools/families.ts'
-import { lastUserMessage, type Turn, userJustSpoke } from './turn.ts'
+import { lastUserMessage, type Turn } from './turn.ts'
 
 export interface MemoryExtractor {
   afterTurn(owner: string, exchange: Exchange): Promise<unknown>
@@ -25,13 +27,13 @@ interface MemoryServices {
 }
 
 /**
- * Hands a finished turn to memory extraction, if it began with the user's own words. A notice or a classmate's
- * hand-off may quote any web page, which must not be remembered as something the user said. Never fails.
+ * Hands a finished turn to memory extraction, if it answers the user's own words. A notice or a classmate's hand-off may
+ * quote any web page, which must not be remembered as something the user said. Never fails.
  */
 export async function formMemories(services: MemoryServices, turn: Turn, input: RunInput, answer: string) {
   const { memoryExtractor, classmates, families } = services
   const { owner, profile, agentId, threadId, runId, userMessageId, userText } = turn
-  if (!memoryExtractor || !userJustSpoke(input) || !userText.trim() || !answer.trim()) return
+  if (!memoryExtractor || !answersUser(input) || !userText.trim() || !answer.trim()) return
   // The request to forget something says it once more.
   if (turn.forgotten.size > 0) return
   const redact = (text: string) => families.connections.redact(owner, text)
@@ -51,4 +53,10 @@ export async function formMemories(services: MemoryServices, turn: Turn, input: 
   } catch (error) {
     backgroundFailure('form memories', error)
   }
+}
+
+/** Also when a restart has cut the turn off in the midst of its tools: it learns nothing until it has gone on to its end. */
+function answersUser({ messages }: RunInput): boolean {
+  const last = messages.findLast((message) => message.role === 'user' || isAnswer(message))
+  return last !== undefined && isFromUser(last)
 }

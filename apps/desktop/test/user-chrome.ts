@@ -24,7 +24,7 @@ export class UserChrome {
   readonly #folder = mkdtempSync(join(tmpdir(), 'kelvarn-chrome-'))
   readonly dataDir: string
   readonly chromeRoot = join(this.#folder, 'chrome')
-  /** What the site answers, by path. A function may take its time. */
+  /** What the site answers, by path. A function may take its time. Paths that end with .pdf or .zip are such files. */
   readonly pages: Record<string, string | ((request: IncomingMessage) => Promise<string> | string)> = {}
   /** Folders of what else the user has installed, from the next start on. */
   readonly extensions: string[] = []
@@ -34,7 +34,9 @@ export class UserChrome {
     this.requests.push(request.url ?? '')
     const page = this.pages[request.url?.split('?')[0] ?? ''] ?? ''
     void Promise.resolve(typeof page === 'string' ? page : page(request)).then((html) => {
-      response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(html)
+      const type = /\.(pdf|zip)$/.exec(request.url ?? '')?.[1]
+      const headers = { 'Content-Type': type ? `application/${type}` : 'text/html; charset=utf-8' }
+      response.writeHead(200, headers).end(html)
     })
   })
   #process?: ChildProcess
@@ -142,6 +144,7 @@ interface ListedElement {
 
 interface SeenPage {
   url: string
+  title: string
   tabId: number
   snapshotId: string
   body: string

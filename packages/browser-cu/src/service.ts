@@ -46,7 +46,7 @@ const LEAVING =
 function aboutDialog({ tab, interrupted }: DialogError): Answer {
   const { dialog } = tab
   const isLeaving = dialog?.type === 'beforeunload'
-  const advice = '请先用 browser_call 的 tab_handle_js_dialog 处理它'
+  const advice = '请先用 cu_browser_call 的 tab_handle_js_dialog 处理它'
   const about = { tabId: tab.id, dialog }
   return interrupted
     ? {

@@ -55,7 +55,7 @@ export class Steps {
       if (settle) await tab.settle(page, signal)
       // First what may fail: a page's numbers must not come into force without the safety policy seeing them.
       const image = withImage ? await screenshot(page) : undefined
-      return { page: await this.observer.observe(page, tab.id, signal), image }
+      return { page: await this.observer.observe(page, tab.id, signal), image, ...aboutUnseen(tab) }
     })
   }
 
@@ -90,7 +90,9 @@ export class Steps {
     const address = webAddress(url)
     this.switchTo(tabId ?? (await this.engine.createTab()))
     return this.act(undefined, async (page, signal) => {
-      await page.goto(address, { waitUntil: 'commit', signal })
+      await page.goto(address, { waitUntil: 'commit', signal }).catch((error: unknown) => {
+        if (!String(error).includes('Download is starting')) throw error
+      })
       return undefined
     })
   }
@@ -102,6 +104,20 @@ export class Steps {
   /** Without the connection everything fails, each thing in its own words. */
   explain(error: unknown): string {
     return this.engine.connected ? reasonOf(error) : CONNECTION_LOST
+  }
+}
+
+/** The page stays as it was, as if nothing had happened. */
+function aboutUnseen(tab: Tab) {
+  const { downloads, wantsFile } = tab.takeUnseen()
+  const names = downloads.map((name) => `「${name}」`).join('、')
+  return {
+    download: names
+      ? `Chrome 已经开始下载${names}，存在用户的下载文件夹里（一般是 ~/Downloads），不用再点。`
+      : undefined,
+    upload: wantsFile
+      ? '网页要在这里选一个文件，这一步只有用户能做。其他内容先填好，不要提交；再请用户在这个标签页里选好文件、自己提交。'
+      : undefined,
   }
 }
 

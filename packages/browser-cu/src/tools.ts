@@ -81,9 +81,12 @@ const select = operation(
   (steps, { n, values, snapshot_id }) =>
     steps.act(snapshot_id, async (page, signal) => {
       const { element, reader } = await steps.observer.numbered(page, n)
-      const missing = await reader.evaluate((it, of) => it.missingOptions(of.element, of.values), { element, values })
-      if (!missing) throw new Error(`编号 ${n} 不是原生下拉框；按编号点开它再点选项。`)
+      const wanted = { element, values }
+      const lacking = await reader.evaluate((it, of) => it.unavailableOptions(of.element, of.values), wanted)
+      if (!lacking) throw new Error(`编号 ${n} 不是原生下拉框；按编号点开它再点选项。`)
+      const { missing, disabled } = lacking
       if (missing.length > 0) throw new Error(`编号 ${n} 里没有这些选项：${missing.join('、')}`)
+      if (disabled.length > 0) throw new Error(`网页现在不让选：${disabled.join('、')}。没有选，原来的值没变。`)
       await reader.evaluate((it, field) => it.startFilling(field), element)
       return { selected: await element.selectOption(values, { signal }) }
     }),

@@ -43,18 +43,19 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     chrome.pages['/sent'] = ({ url }) => `<h1>收到</h1>${decodeURIComponent(url ?? '')}`
     const page = await show(`<form action="/sent">
       <label>姓名 <input name="who" value="旧"></label> <textarea name="memo" placeholder="留言"></textarea>
-      <select name="size" aria-label="尺码"><option value="s">小<option value="l">大</select>
+      <select name="size" aria-label="尺码"><option value="s">小<option value="l">大<option disabled>中</select>
       <label><input type="checkbox" name="gift">礼品</label> <button>发送</button></form>`)
     expect(asSnapshot({ page })).toBeDefined()
     expect(page).toMatchObject({ url: `http://site${sites}.test/#top`, title: '页', tabId: expect.any(Number) })
     expect(page.elements).toMatchObject([
       { role: 'textbox', name: '姓名', type: 'text', value: '旧' },
       { role: 'textbox', name: '留言', value: '' },
-      { role: 'combobox', name: '尺码', value: '小', options: ['小', '大'] },
+      { role: 'combobox', name: '尺码', value: '小', options: ['小', '大', '中（现在不能选）'] },
       { role: 'checkbox', name: '礼品', checked: false },
       { role: 'button', name: '发送' },
     ])
     expect((await run.call('select', { n: run.n('尺码'), values: ['特大'] })).error).toContain('特大')
+    expect((await run.call('select', { n: run.n('尺码'), values: ['中'] })).error).toContain('现在不让选：中')
 
     const { snapshotId: snapshot_id } = page
     const answers = await Promise.all([
@@ -246,6 +247,15 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect(chrome.requests.map(decodeURI).filter((path) => path.startsWith('/delete'))).toEqual(['/delete/甲公司'])
   })
 
+  test('a choice in a table names its row, not its own label', async () => {
+    const price = (yuan: number) => `<td><label><input type="radio" name="slot"> ${yuan}元</label>`
+    const page = await show(
+      `<table><tr><td>17:30${price(150)}${price(280)}<tr><td>19:00${price(150)}${price(280)}</table>`,
+    )
+    const names = page.elements.map(({ name }) => name)
+    expect(names.map((name) => name.match(/1[79]:\d0/)?.[0])).toEqual(['17:30', '17:30', '19:00', '19:00'])
+  })
+
   test('a player’s buttons keep their numbers while it plays, and its name may hold the time', async () => {
     await show(`<body style="margin:0"><div id="player" style="height:40px"><b>00:12</b> / 18:22</div>
       <button>⏸</button> <b>00:12</b> / 18:22 <button>⏸</button><script>
@@ -333,6 +343,53 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     await run.call('read')
     await run.call('key', { key: 'Enter' })
     await expect.poll(paid, PATIENTLY).toBe(1)
+  })
+
+  test('works a page that Chrome brings back as it was left, in an earlier turn too', async () => {
+    chrome.pages['/frame'] = `<button ${PAY}>框里支付</button>`
+    chrome.pages['/next'] = '下一页'
+    const { tabId } =
+      await show(`<input aria-label="数量"><iframe src="http://bank.test/frame"></iframe><a href="/next">下一步</a>
+      <script>onpageshow = ({ persisted }) => { document.title = persisted ? '原样' : '新的' }</script>`)
+    await run.call('type', { n: run.n('数量'), text: '4' })
+    await run.click('下一步')
+    await run.end()
+
+    run = new AgentRun(runtime)
+    await run.call('open', { tab: tabId })
+    expect((await run.call('back')).page.title).toBe('原样')
+    expect(await run.call('set_value', { n: run.n('数量'), value: '5' })).toMatchObject({ matches: true })
+    await run.click('框里支付')
+    await expect.poll(paid, PATIENTLY).toBe(1)
+  })
+
+  test('says that a file is being downloaded, by a click or by its address', async () => {
+    chrome.pages['/score.zip'] = '谱'
+    const { url } = await show('<a href="/score.zip">下载</a>')
+    expect(await run.click('下载')).toMatchObject({ download: expect.stringContaining('「score.zip」'), page: { url } })
+    expect(await run.call('read')).not.toHaveProperty('download')
+    expect(await run.call('open', { url: new URL('/score.zip', url).href })).toHaveProperty('download')
+  })
+
+  test('says how to see a PDF, which has no text for it', async () => {
+    chrome.pages['/rules.pdf'] = '%PDF-1.4'
+    const { url } = await show('')
+    await run.call('open', { url: new URL('/rules.pdf', url).href })
+    expect((await run.call('read')).page.more).toContain('with_image')
+  })
+
+  test('says that only the user can choose a file', async () => {
+    await show('<input type="file" hidden id="photo"><button onclick="photo.click()">上传照片</button>')
+    expect(await run.click('上传照片')).toMatchObject({ upload: expect.stringContaining('只有用户') })
+    expect(await run.call('read')).not.toHaveProperty('upload')
+  })
+
+  test('says what keeps the browser from sending a form, until it is put right', async () => {
+    chrome.pages['/sent'] = '收到'
+    await show(`<form action="/sent"><label><input type="checkbox" required>同意</label><button>提交</button></form>`)
+    expect((await run.click('提交')).page.more).toContain('「同意」')
+    expect((await run.click('同意')).page).not.toHaveProperty('more')
+    expect((await run.click('提交')).page.body).toBe('收到')
   })
 
   test('ticks boxes that lie behind their decoration', async () => {
@@ -447,6 +504,19 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     ])
   })
 
+  test.each([
+    ['free and booked days', (row: number, column: number) => (row * column) % 2, true],
+    ['stripes', (row: number) => row % 2, false],
+    ['the weekend', (_: number, column: number) => Number(column > 4), false],
+    ['today', (row: number, column: number) => Number(row === 1 && column === 1), false],
+  ])('of colours in a calendar it says what only a picture shows: %s', async (_, isGreen, isCode) => {
+    const cell = (row: number, column: number) =>
+      `<td><span style="background: ${isGreen(row, column) ? 'green' : 'red'}">${row * 7 + column}</span>`
+    const rows = [0, 1, 2, 3].map((row) => `<tr>${[0, 1, 2, 3, 4, 5, 6].map((column) => cell(row, column)).join('')}`)
+    const { more = '' } = await show(`<table>${rows.join('')}</table>`)
+    expect(more.includes('colours')).toBe(isCode)
+  })
+
   test('an old time or price says that it is crossed out', async () => {
     const page = await show('<p>周六 <s>10:00</s> <b>11:00</b><p><del><i></i> <i>¥398</i></del>¥268<p><s></s>完')
     expect(page.body).toBe('周六 （已划掉：10:00） 11:00\n（已划掉：¥398）¥268\n完')
@@ -463,7 +533,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
       <input title="摘要" maxlength="6">
       ${hidden}<iframe src="/slow"></iframe><iframe src="/mail"></iframe>`)
     expect(page.elements).toMatchObject([
-      { value: `${'字'.repeat(500)}…（共 1106 字，这里只有前 500 字；要改写，先用 browser_call 读全文）` },
+      { value: `${'字'.repeat(500)}…（共 1106 字，这里只有前 500 字；要改写，先用 cu_browser_call 读全文）` },
       { options: expect.arrayContaining(['99号', '…（还有 27 项没列出，也能选）']) },
       {},
     ])

@@ -47,7 +47,7 @@ interface Reader {
   startFilling(element: unknown): boolean
   holds(element: unknown, value: string): boolean
   /** `undefined` when the element is no `select`. */
-  missingOptions(element: unknown, wanted: string[]): string[] | undefined
+  unavailableOptions(element: unknown, wanted: string[]): { missing: string[]; disabled: string[] } | undefined
   frameOrigin(frame: unknown): Point & { scale: number }
   viewport(): { width: number; height: number }
 }
@@ -58,6 +58,11 @@ interface Reading {
   title: string
   elements: { id: number; distance: number; element: Described }[]
   texts: PageText[]
+  /** Fields for which the browser has held back their form since the last reading, each with the reason that the user sees. */
+  unfilled: string[]
+  /** Whether cells of a table are told apart by their colours only. */
+  hasColourCode: boolean
+  isPdf: boolean
 }
 
 interface PageText {
@@ -96,6 +101,7 @@ const MAX_ELEMENTS = 300
 const MAX_ELEMENT_CHARS = 40_000
 const MAX_BODY_CHARS = 12_000
 const MAX_FRAMES = 30
+const MAX_UNFILLED = 10
 /** A frame that is still loading, or hangs, must not keep the page from being read. */
 const FRAME_LIMIT_MS = 3000
 /** Smaller ones, in pixels, only count visitors. */
@@ -151,6 +157,10 @@ export class Observer {
       more: leftOut(texts, allTexts, {
         lacksElements: shown.length < allElements.length,
         missingFrames: inner.filter((reading) => reading === 'missing').length,
+        unfilled: readings.flatMap(({ unfilled }) => unfilled),
+        hasColourCode: readings.some((reading) => reading.hasColourCode),
+        // The viewer's own bar takes some of the height.
+        pdfStep: main.isPdf ? Math.floor(height * 0.7) : undefined,
       }),
     }
   }
@@ -243,11 +253,17 @@ export class Observer {
   }
 }
 
-/** What to do for the rest of a page. */
+/** What the page's text and elements don't say, and what to do for the rest of them. */
 function leftOut(
   shown: PageText[],
   all: PageText[],
-  { lacksElements, missingFrames }: { lacksElements: boolean; missingFrames: number },
+  {
+    lacksElements,
+    missingFrames,
+    unfilled,
+    hasColourCode,
+    pdfStep,
+  }: Pick<Reading, 'unfilled' | 'hasColourCode'> & { lacksElements: boolean; missingFrames: number; pdfStep?: number },
 ): string | undefined {
   const known = new Set(shown)
   const missing = all.filter((it) => !known.has(it) && it.text.trim())
@@ -260,6 +276,12 @@ function leftOut(
     lacksElements && 'Only elements in or near the view are listed.',
     missingFrames > 0 &&
       `Parts of the page are missing here: ${missingFrames} frame(s) still loading or left out. Read again, or look with_image, before you say that something isn't there.`,
+    pdfStep &&
+      `This is a PDF, whose text is not given here: look with_image, scroll down by distance ${pdfStep}, and look again, to its last page.`,
+    hasColourCode &&
+      'Cells of a table here differ only in their colours, as free and booked days do: look with_image before you say what they mean.',
+    unfilled.length > 0 &&
+      `The browser doesn't send the form before this is put right: ${unfilled.slice(0, MAX_UNFILLED).join(' ')}`,
   ]
   return notes.filter(Boolean).join(' ') || undefined
 }

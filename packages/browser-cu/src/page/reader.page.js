@@ -35,6 +35,10 @@ export default function createReader({ createHits, createIdentities, createRows,
   /** A "show password" button turns the field into a plain one. @type {WeakSet<Element>} */
   const passwords = new WeakSet()
 
+  /** Fields for which the browser has held back their form since the last reading. @type {Set<HTMLInputElement>} */
+  const refused = new Set()
+  document.addEventListener('invalid', ({ target }) => refused.add(/** @type {HTMLInputElement} */ (target)), true)
+
   /** @type {(text: string | null | undefined, limit?: number) => string} */
   const tidy = (text, limit = NAME_LIMIT) => (text ?? '').replace(/\s+/g, ' ').trim().slice(0, limit).toWellFormed()
 
@@ -186,12 +190,16 @@ export default function createReader({ createHits, createIdentities, createRows,
   /** What is cut says so: a model would write the beginning back as the whole. @param {string} value */
   const shortened = (value) =>
     value.length > VALUE_LIMIT
-      ? `${value.slice(0, VALUE_LIMIT)}…（共 ${value.length} 字，这里只有前 ${VALUE_LIMIT} 字；要改写，先用 browser_call 读全文）`
+      ? `${value.slice(0, VALUE_LIMIT)}…（共 ${value.length} 字，这里只有前 ${VALUE_LIMIT} 字；要改写，先用 cu_browser_call 读全文）`
       : value
+
+  /** @param {HTMLOptionElement} option */
+  const isOffered = (option) => !option.matches(':disabled')
 
   /** @param {HTMLSelectElement} select */
   function optionsOf({ options }) {
-    const listed = [...options].slice(0, OPTION_LIMIT).map(({ label }) => tidy(label))
+    const shown = [...options].slice(0, OPTION_LIMIT)
+    const listed = shown.map((option) => tidy(option.label) + (isOffered(option) ? '' : '（现在不能选）'))
     const more = options.length - listed.length
     return more > 0 ? [...listed, `…（还有 ${more} 项没列出，也能选）`] : listed
   }
@@ -326,7 +334,14 @@ export default function createReader({ createHits, createIdentities, createRows,
       distance,
       element: { ...element, name },
     }))
-    const reading = { url: document.URL, title: tidy(document.title, VALUE_LIMIT), elements, texts }
+    const unfilled = [...refused]
+      .filter(({ validationMessage }) => validationMessage)
+      .map((field) => `「${nameOf(field)}」${field.validationMessage}`)
+    refused.clear()
+    const hasColourCode = tables.hasColourCode()
+    const title = tidy(document.title, VALUE_LIMIT)
+    const isPdf = document.contentType === 'application/pdf'
+    const reading = { url: document.URL, title, elements, texts, unfilled, hasColourCode, isPdf }
     return JSON.stringify(reading, untouched)
   }
 
@@ -369,10 +384,14 @@ export default function createReader({ createHits, createIdentities, createRows,
     },
     /** @type {(element: Element, value: string) => boolean} */
     holds: (element, value) => tidy(contentOf(element), Infinity) === tidy(value, Infinity),
-    /** @type {(element: Element, wanted: string[]) => string[] | undefined} */
-    missingOptions: (element, wanted) => {
+    /** @type {(element: Element, wanted: string[]) => { missing: string[], disabled: string[] } | undefined} */
+    unavailableOptions: (element, wanted) => {
       if (!(element instanceof HTMLSelectElement)) return undefined
-      return wanted.filter((it) => ![...element.options].some(({ value, label }) => value === it || tidy(label) === it))
+      const called = (/** @type {string} */ it) =>
+        [...element.options].filter(({ value, label }) => value === it || tidy(label) === it)
+      const isDisabled = (/** @type {string} */ it) => element.matches(':disabled') || !called(it).some(isOffered)
+      const missing = wanted.filter((it) => called(it).length === 0)
+      return { missing, disabled: wanted.filter((it) => !missing.includes(it) && isDisabled(it)) }
     },
     /** Where a frame's own viewport begins inside its element. @param {Element} frame */
     frameOrigin(frame) {

@@ -16,6 +16,8 @@ export default function createRows({ parentOf, childrenOf, typedInto, kindOf, pr
 
   /** Of the last list. @type {WeakMap<Node, string>} */
   const kinds = new WeakMap()
+  /** Of the last list. @type {WeakMap<Node, string>} */
+  const names = new WeakMap()
   /** How many of each kind lie in an element. @type {Map<string | undefined, WeakMap<Node, number>>} */
   const counts = new Map()
 
@@ -91,6 +93,7 @@ export default function createRows({ parentOf, childrenOf, typedInto, kindOf, pr
         const kind = kindOf(element)
         const count = counts.get(kind) ?? new WeakMap()
         kinds.set(node, kind)
+        names.set(node, element.name)
         counts.set(kind, count)
         for (const it of [node, ...boxesAround(node)]) count.set(it, (count.get(it) ?? 0) + 1)
       }
@@ -102,7 +105,8 @@ export default function createRows({ parentOf, childrenOf, typedInto, kindOf, pr
     rowOf(control) {
       const count = counts.get(kinds.get(control))
       const own = boxesAround(control).filter((box) => (count?.get(box) ?? 1) === 1)
-      const hasWords = (/** @type {Element} */ box) => textsOf(control, [box]) !== ''
+      // Its label says no more than its name.
+      const hasWords = (/** @type {Element} */ box) => !['', names.get(control)].includes(textsOf(control, [box]))
       if (!hasOthers(control, [control])) {
         const row = own.find((it) => (it.matches(LIST_ROW) || isQuestion(it)) && isShort(it) && hasWords(it))
         return row ? [row] : []

@@ -14,6 +14,12 @@ interface PageDialog {
   url: string
 }
 
+/** What has happened without changing the page: names of files that Chrome has begun to save, and a wish for one. */
+interface Unseen {
+  downloads: string[]
+  wantsFile?: boolean
+}
+
 /** A dialog halts its page, and the step with it. `interrupted`: the step had begun, and may have caused it. */
 export class DialogError extends Error {
   readonly tab: Tab
@@ -41,17 +47,21 @@ export class Tab {
   /** Held until somebody answers it: an agent, or the user in the tab. */
   dialog?: PageDialog
   readonly #send: SendCdp
-  readonly #transport: TabTransport
-  readonly #page: Promise<Page>
+  readonly #artifactsDir: string
+  #transport: TabTransport
+  #page: Promise<Page>
   readonly #steps = new Set<AbortController>()
+  #unseen: Unseen = { downloads: [] }
   #navigation?: Request
+  /** The page came back as it had been left. The library, which knows only pages that load, can't work it. */
+  #isRestored = false
 
   constructor(id: number, artifactsDir: string, { attach, send }: { attach(): Promise<unknown>; send: SendCdp }) {
     this.id = id
     this.#send = send
+    this.#artifactsDir = artifactsDir
     this.#transport = new TabTransport(send)
-    this.#page = attach().then(() => this.#connect(artifactsDir))
-    this.#page.catch(() => this.#transport.close())
+    this.#page = this.#connect(this.#transport, attach())
   }
 
   get detached(): boolean {
@@ -70,6 +80,7 @@ export class Tab {
     })
     const timer = setTimeout(() => step.abort(new OutcomeUnknownError(TOO_SLOW)), STEP_LIMIT_MS)
     const perform = async () => {
+      if (this.#isRestored) this.#connectAnew()
       const page = await this.#page
       // Chrome hardly paints a tab that nobody sees, and clicks and screenshots wait for the paint.
       await this.#send('Page.startScreencast', { format: 'jpeg', quality: 1, maxWidth: 16, maxHeight: 16 }).catch(
@@ -97,7 +108,15 @@ export class Tab {
     await sleep(REACTION_MS, undefined, { signal })
     const deadline = Date.now() + NAVIGATION_LIMIT_MS
     while (this.#navigation && Date.now() < deadline) await sleep(50, undefined, { signal })
+    if (this.#isRestored) return
     await page.waitForLoadState('load', { timeout: LOAD_WAIT_MS }).catch(() => {})
+  }
+
+  /** Each thing is told once. */
+  takeUnseen(): Unseen {
+    const unseen = this.#unseen
+    this.#unseen = { downloads: [] }
+    return unseen
   }
 
   async answerDialog(accept: boolean, promptText?: string): Promise<void> {
@@ -113,6 +132,10 @@ export class Tab {
       this.#interrupt(new DialogError(this, true))
     } else if (event.method === 'Page.javascriptDialogClosed') {
       this.dialog = undefined
+    } else if (event.method === 'Page.downloadWillBegin') {
+      this.#unseen.downloads.push(String(event.params.suggestedFilename))
+    } else if (isRestoration(event)) {
+      this.#isRestored = true
     }
     this.#transport.receive(event)
   }
@@ -126,15 +149,40 @@ export class Tab {
     for (const step of this.#steps) step.abort(reason)
   }
 
-  async #connect(artifactsDir: string): Promise<Page> {
+  #connectAnew(): void {
+    this.#isRestored = false
+    this.#navigation = undefined
+    this.#transport.close()
+    this.#transport = new TabTransport(this.#send)
+    this.#page = this.#connect(this.#transport, this.#forgetPage())
+  }
+
+  /** Chrome names each script context, and each frame of another site, once only until these are off. */
+  async #forgetPage(): Promise<void> {
+    await this.#send('Runtime.disable')
+    await this.#send('Target.setAutoAttach', { autoAttach: false, waitForDebuggerOnStart: false, flatten: true })
+  }
+
+  #connect(transport: TabTransport, ready: Promise<unknown>): Promise<Page> {
+    const page = ready.then(() => this.#pageOn(transport))
+    page.catch(() => transport.close())
+    return page
+  }
+
+  async #pageOn(transport: TabTransport): Promise<Page> {
     const { chromium } = await import('playwright-core')
-    const browser = await chromium.connectOverCDP(this.#transport, { noDefaults: true, artifactsDir })
+    const options = { noDefaults: true, artifactsDir: this.#artifactsDir }
+    const browser = await chromium.connectOverCDP(transport, options)
     const page = browser.contexts()[0]?.pages()[0]
     if (!page) throw new Error(GONE)
     page.setDefaultTimeout(ACTION_LIMIT_MS)
     page.setDefaultNavigationTimeout(NAVIGATION_LIMIT_MS)
     // Without a listener the library answers dialogs itself, and lets a page with unsent text be left.
     page.on('dialog', () => {})
+    // With a listener Chrome opens no dialog, which would come up over whatever the user is doing.
+    page.on('filechooser', () => {
+      this.#unseen.wantsFile = true
+    })
     this.#followNavigations(page)
     // A page that believes it has no focus takes seconds for a click, and may lose it.
     await this.#send('Emulation.setFocusEmulationEnabled', { enabled: true })
@@ -153,6 +201,11 @@ export class Tab {
       this.#navigation = undefined
     })
   }
+}
+
+/** Of the whole page, out of Chrome's back/forward cache. */
+function isRestoration({ source, method, params }: CdpEvent): boolean {
+  return method === 'Page.frameNavigated' && !source.sessionId && params.type === 'BackForwardCacheRestore'
 }
 
 function isOfMainFrame(request: Request, page: Page): boolean {

@@ -106,12 +106,13 @@ export default function actOn(n, passwordFields, deed, argument) {
     selectValues() {
       if (tag !== 'select') return { error: 'not-select', tag }
       const options = Array.from(element.querySelectorAll('option'))
-      const matches = options.filter(({ value, text }) => argument.includes(value) || argument.includes(text.trim()))
+      const offered = options.filter((option) => !option.matches(':disabled'))
+      const matches = offered.filter(({ value, text }) => argument.includes(value) || argument.includes(text.trim()))
       if (element.multiple) for (const option of options) option.selected = matches.includes(option)
       else if (matches[0]) element.value = matches[0].value
       announceChange()
-      const [chosen, offered] = [matches, options.slice(0, 50)].map((some) => some.map(({ text }) => text.trim()))
-      return { ok: matches.length > 0, chosen, options: offered }
+      const [chosen, listed] = [matches, offered.slice(0, 50)].map((some) => some.map(({ text }) => text.trim()))
+      return { ok: matches.length > 0, chosen, options: listed }
     },
   }
   return deeds[deed]()

@@ -48,6 +48,11 @@ describe.skipIf(lacks('zsh', 'bwrap'))('a command', () => {
     expect(result).toMatchObject({ stdout: `${at('a')} vi []\n`, stderr: 'no\n', exitCode: 3, truncated: false })
   })
 
+  test('goes on after a line of equals signs', async () => {
+    const { exec } = await mac()
+    expect(await exec('echo a; echo =====; echo b')).toMatchObject({ stdout: 'a\n=====\nb\n', exitCode: 0 })
+  })
+
   test('takes Chinese characters whole, whatever started the server', async () => {
     const { exec, text } = await mac({ 名单: '张三\n' })
     for (const name of ['LANG', 'LC_ALL', 'LC_CTYPE']) vi.stubEnv(name, undefined)

@@ -13,10 +13,14 @@ export const DARWIN_PROGRAMS = {
 
 export type DarwinPrograms = typeof DARWIN_PROGRAMS
 
-/** Runs after the login files, so that the secrets which they export go too. */
+/**
+ * Runs after the login files, so that the secrets which they export go too. Models put `echo =====` between two outputs:
+ * with `equals`, that ends the line there, what came before it being done.
+ */
 const WITHOUT_SECRETS = [
   `() { local name; for name in $(/usr/bin/env | LC_ALL=C /usr/bin/sed -nE 's/^([A-Za-z_][A-Za-z0-9_]*)=.*/\\1/p')`,
   'do case $name:u in (*KEY*|*TOKEN*|*SECRET*|*PASSWORD*|*CREDENTIAL*) unset $name;; esac; done }',
+  'setopt no_equals',
   'eval "$1"',
 ].join('\n')
 

@@ -24,6 +24,7 @@ const VERDICTS = {
     '/usr/bin/SUDO -u admin -- env -u X A=1 nice -n 5 /usr/bin/CSRUTIL clear',
     'if [[ -f a ]]; then c"srut"il disable; fi',
     'repeat 2 csrutil disable',
+    '=csrutil disable',
     'echo "$(csrutil disable)"',
     'echo `csrutil disable`',
     'diff <(csrutil disable) a',

@@ -36,7 +36,8 @@ export function invocationOf(words: readonly string[]): Invocation {
   let wrapper: string | undefined
   for (let word = rest.shift(); word !== undefined; word = rest.shift()) {
     if (/^[A-Za-z_]\w*=/.test(word)) continue
-    const program = basename(word).toLowerCase()
+    // In zsh `=rm` is the path of rm.
+    const program = basename(word.replace(/^=/, '')).toLowerCase()
     if (wrapper && (/^-./.test(word) || (wrapper === 'env' && word === '-'))) {
       if (WRAPPERS.get(wrapper)?.includes(word)) rest.shift()
     } else if (!wrapper && word === '[[') rest.splice(0, rest.includes(']]') ? rest.indexOf(']]') : rest.length)

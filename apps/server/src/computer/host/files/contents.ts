@@ -1,6 +1,6 @@
 /** What is in the files of the user's own computer: reading, writing and editing. */
 import { randomUUID } from 'node:crypto'
-import { lstat, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { open, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { encodingOf } from '#core/util/encoding.ts'
 import { quoted } from '#core/util/shell.ts'
@@ -10,7 +10,7 @@ import { isPdf, MAX_PDF_BYTES, MAX_TEXT_BYTES } from '../../service/file-limits.
 import type { FileContent, FileRequest } from '../../service/file-request.ts'
 import { checkAccess, checkEntry, HostPathError, statusOf } from '../paths.ts'
 import { notAutorun } from './autorun.ts'
-import { existing, type HostFiles, mustBeNew } from './guards.ts'
+import { existing, type HostFiles, mustBeNew, mustHaveFolder } from './guards.ts'
 import { headOf, type ImageScaler, isImage } from './images.ts'
 
 const MAX_IMAGE_BYTES = 31_457_280
@@ -134,6 +134,7 @@ function textFor(path: string, { path: shown, text = '' }: FileRequest): Buffer 
 async function replaceFile(path: string, bytes: Uint8Array, shown: string): Promise<void> {
   const replaced = await statusOf(path)
   if (replaced && !replaced.isFile()) throw new HostPathError(texts.notAFile(shown))
+  if (!replaced) await mustHaveFolder(path, shown)
   const mode = replaced ? Number(replaced.mode) & 0o777 : NEW_FILE_MODE
   const temporary = join(dirname(path), `.kelvarn-${randomUUID()}`)
   try {
@@ -150,9 +151,9 @@ async function replaceFile(path: string, bytes: Uint8Array, shown: string): Prom
 }
 
 async function sizeOfFile(path: string, shown: string): Promise<number> {
-  const status = await lstat(path)
+  const status = await existing(path, shown)
   if (!status.isFile()) throw new HostPathError(texts.notAFile(shown))
-  return status.size
+  return Number(status.size)
 }
 
 function checkSize(bytes: number | bigint, limit: number): void {

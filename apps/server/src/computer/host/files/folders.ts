@@ -24,7 +24,7 @@ const MAX_TREE_DEPTH = 3
 const texts = zhCN.computerHost
 
 export async function list({ path: shown }: FileRequest, { access }: HostFiles): Promise<Listing> {
-  const path = await checkAccess(shown, access)
+  const path = await folderAt(shown, access)
   const found = await entriesByName(path)
   if (found.length > MAX_LISTED) throw new HostPathError(texts.tooManyEntries)
   const foldersFirst = found.sort((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()))
@@ -36,8 +36,7 @@ export async function list({ path: shown }: FileRequest, { access }: HostFiles):
 }
 
 export async function tree({ path: shown, depth: wanted = 1, hidden }: FileRequest, { access }: HostFiles) {
-  const path = await checkAccess(shown, access)
-  if (!(await existing(path, shown)).isDirectory()) throw new HostPathError(texts.operations.notDirectory(shown))
+  const path = await folderAt(shown, access)
   const depth = Math.min(Math.max(Math.trunc(wanted), 1), MAX_TREE_DEPTH)
   const keys = await protectedKeys(access)
   const entries: TreeEntry[] = []
@@ -74,6 +73,12 @@ export async function createDirectory({ path: shown }: FileRequest, { access }: 
   await notAutorun(path, shown, access)
   await mkdir(path, { recursive: true })
   return { path, created: !present }
+}
+
+async function folderAt(shown: string, access: HostFiles['access']): Promise<string> {
+  const path = await checkAccess(shown, access)
+  if (!(await existing(path, shown)).isDirectory()) throw new HostPathError(texts.operations.notDirectory(shown))
+  return path
 }
 
 async function entriesByName(folder: string): Promise<Dirent[]> {

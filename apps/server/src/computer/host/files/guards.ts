@@ -46,6 +46,10 @@ export async function existing(path: string, shown: string): Promise<BigIntStats
 
 export async function mustBeNew(path: string, shown: string): Promise<void> {
   if (await statusOf(path)) throw new HostPathError(texts.exists(shown))
+  await mustHaveFolder(path, shown)
+}
+
+export async function mustHaveFolder(path: string, shown: string): Promise<void> {
   if (!(await statusOf(dirname(path)))?.isDirectory()) throw new HostPathError(texts.noFolder(shown))
 }
 

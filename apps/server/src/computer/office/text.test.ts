@@ -204,3 +204,25 @@ test('what is crossed out says so, in a phrase, a slide, a cell and a part of a 
   })
   expect(officeText('xlsx', players).text).toContain('（已划掉：孙小宇）\t–\t（已划掉：前锋）中场')
 })
+
+test('a spreadsheet says when fills tell its cells apart, not when they are there for the looks', () => {
+  const styles = `<fills><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="solid"><fgColor rgb="FFFFC000"/></patternFill></fill></fills>
+    <cellXfs><xf fillId="0"/><xf fillId="1"/></cellXfs>`
+  /** One letter for each cell: "x" is filled. */
+  const read = (...rows: string[]) => {
+    const cell = (sign: string, row: number, column: number) =>
+      `<c r="${'ABCDE'[column]}${row + 1}" s="${Number(sign === 'x')}"/>`
+    const lines = rows.map(
+      (signs, row) => `<row>${[...signs].map((sign, column) => cell(sign, row, column)).join('')}</row>`,
+    )
+    const files = { 'xl/worksheets/sheet1.xml': lines.join(''), 'xl/styles.xml': styles }
+    return officeText('xlsx', zip(files)).text.includes('底色')
+  }
+  expect([read('....', '.x..', '..x.', '.x..', '...x'), read('...', 'x..', '...', '...', 'x..')]).toEqual([true, true])
+  const [headed, striped, column] = [
+    read('xxx', 'x..', 'x..', 'x..'),
+    read('...', 'xxx', '...', 'xxx'),
+    read('...', '..x', '..x', '..x'),
+  ]
+  expect([headed, striped, column]).toEqual([false, false, false])
+})

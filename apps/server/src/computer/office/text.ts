@@ -2,6 +2,7 @@
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Entries, unzip } from './archive.ts'
+import { hasTellingFills } from './fills.ts'
 import type { OfficeKind } from './kind.ts'
 import { numberedParts, partRelationships, relationshipId, xmlOf } from './parts.ts'
 import { withMarkedStrikes, withoutSeams } from './struck.ts'
@@ -63,6 +64,7 @@ function unreadParts(files: Entries, isEmpty: boolean): string[] {
     const part = names.find((file) => pattern.test(file) && /<(\w+:)?t(ext)?( [^<>]*)?>[^<]/.test(xmlOf(files, file)))
     return part ? [`${name}（${part}）`] : []
   })
+  if (hasTellingFills(files)) parts.push(texts.fills)
   const hasPicture = isEmpty && names.some((name) => name.startsWith('word/media/'))
   return hasPicture ? [...parts, `${texts.pictures}（word/media）`] : parts
 }

@@ -64,6 +64,7 @@ export const computerHost = {
     footnotes: '脚注',
     endnotes: '尾注',
     pictures: '图片',
+    fills: '格子的底色（有些格子只靠它区分，要用就写命令读出来）',
     notes: '备注：',
     sheet: (title: string) => `## 工作表 ${title}`,
     emptySheet: '（空）',

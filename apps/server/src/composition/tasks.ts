@@ -99,7 +99,9 @@ export function buildTasks(built: BeforeTasks, later: Later): TaskServices {
     search: (input, model) => modelSearch(input, model, { gatewayOrigin: built.config.vorlixOrigin }),
     coverImage,
     context: (owner) => ideas.context(owner),
-    canLookUp: async (owner) => Boolean(built.config.workerUrl) || (await canSearch(built, owner)),
+    canLookUp: async (owner) => {
+      return Boolean(built.config.workerUrl) || hasOwnBrowser(built) || (await canSearch(built, owner))
+    },
   })
   const routineRuns = new RoutineRuns({ ...built, tasks, notifications, mainThread: mainThreadOf })
 
@@ -153,6 +155,11 @@ function runners(built: BeforeTasks, notifications: Notifications, later: Later)
 
 export async function canSearch({ config, models }: Pick<Core & Chat, 'config' | 'models'>, owner: string) {
   return config.webSearchEnabled || Boolean((await models.settings(owner)).roles.search)
+}
+
+/** On their remote desktop agents open pages without any help. */
+export function hasOwnBrowser({ config }: Pick<Core, 'config'>): boolean {
+  return config.computerEnabled && config.computerProvider === 'e2b-desktop'
 }
 
 /** What the chat's tools hand over, and look at. */

@@ -59,6 +59,7 @@ test.skipIf(missing)('an agent works on the user’s files, within the rules', S
   expect([existsSync(at('.Trash/junk.txt')), existsSync(at('removed'))]).toEqual([true, false])
 
   const { id: fileId, source } = Object(page.resultOf('export_computer_pdf'))
+  expect(page.resultOf('export_computer_pdf')).not.toHaveProperty('url')
   await user.call('POST', '/computer/files/import', { path: '~/back.pdf', fileId })
   const exported = await user.call('POST', '/computer/files/export', { path: '~/back.pdf' })
   expect([source, exported]).toMatchObject(['Computer: ~/form.pdf', { name: 'back.pdf', source: '电脑：~/back.pdf' }])

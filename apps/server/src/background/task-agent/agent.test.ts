@@ -164,6 +164,16 @@ test('a question ends the run, and the next one is told the answer', async () =>
   expect(said('user', bench.taskRequests[1])).toEqual(['订位\n你问过：几个人？\n用户回答：四个'])
 })
 
+test('the calls of one step reach the computer in their order, those that only read too', async () => {
+  const names = ['start_computer', 'read_computer_file', 'write_computer_file', 'list_computer_files'] as const
+  const bench = await backgroundBench({ script: [calls(...names.map((name): [string] => [name])), finishing('好了')] })
+  const ran: string[] = []
+  bench.families.computer.tools = () =>
+    names.map((name) => defineTool({ name, description: '', parameters: z.object({}), execute: () => ran.push(name) }))
+  await bench.run(await bench.post('/tasks', { prompt: 'p' }))
+  expect(ran).toEqual(names)
+})
+
 describe('what a task has done with its services', () => {
   const earlierCalls = (request?: ProviderRequest) =>
     JSON.parse(/"calls":(\[.*?\])/.exec(said('system', request)[0] ?? '')?.[1] ?? '[]')

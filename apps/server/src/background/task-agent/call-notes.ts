@@ -15,15 +15,21 @@ import type { AgentRun } from './agent-run.ts'
 const MAX_NOTES = 50
 const MAX_EXCERPT = 300
 
-/** Notes each call before it acts, and its answer afterwards. A note without one may be of a call that has acted. */
+/**
+ * Notes each call before it acts, and its answer afterwards. A note without one may be of a call that has acted. One that
+ * only reads waits for the notes of those before it in its step: a file is written before it is read.
+ */
 export function notingCalls(run: AgentRun): (tool: ToolDefinition) => ToolDefinition {
   let notes = run.task.state.calls ?? []
   const save = () => run.inTurn(() => run.saveState({ calls: notes }))
+  const noted = async () => {}
   const excerpt = (value: unknown) =>
     run.excerpt(redactText(isPartList(value) ? textOf(value, '\n') : resultText(value)), MAX_EXCERPT)
 
   return (tool) => {
-    if (READING_TOOLS.has(tool.name)) return tool
+    if (READING_TOOLS.has(tool.name)) {
+      return { ...tool, execute: (args) => run.inTurn(noted).then(() => tool.execute(args)) }
+    }
     return {
       ...tool,
       async execute(args) {

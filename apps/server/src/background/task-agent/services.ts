@@ -21,7 +21,7 @@ export interface TaskAgentServices {
   models: Pick<ModelResolver, 'resolve' | 'settings'>
   usage: Pick<Usage, 'record'>
   history: Pick<FoldingHistory, 'prepare' | 'foldInTurn'>
-  files: Pick<Files, 'get' | 'fill'>
+  files: Pick<Files, 'get' | 'find' | 'fill'>
   taskActions: Pick<TaskActions, 'prepare' | 'perform' | 'carriedOut'>
   workspace: Pick<WorkspaceService, 'connection' | 'connected' | 'sectionSnapshot' | 'thread' | 'importAttachment'>
   search: Pick<SearchService, 'search'>

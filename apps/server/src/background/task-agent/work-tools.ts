@@ -128,7 +128,7 @@ function inspectPdf({ files }: TaskAgentServices, run: AgentRun): ToolDefinition
     description: texts.inspectPdf,
     parameters: inspectParameters,
     async execute({ fileId }) {
-      const { id, name, fields, pageCount } = await files.get(run.owner, fileId)
+      const { id, name, fields, pageCount } = await files.find(run.owner, fileId)
       return shownForm({ id, name, fields, pageCount })
     },
   })

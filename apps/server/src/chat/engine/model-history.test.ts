@@ -135,6 +135,14 @@ describe('in a thread', () => {
     const cut = `${'字'.repeat(300)}${zhCN.history.olderResult('r')}`
     const pastPage = (body: string) => JSON.stringify({ page: { url: page.url, tabId: 7, body } })
 
+    test('of an action on a remote screen stays what was done, not where its picture was', () => {
+      const done = { status: 'succeeded', action: 'desktop left_click (1, 2)', warning: '没有发送' }
+      const shown = JSON.stringify({ ...done, receiptId: 'r', screen: {}, screenshot: '已附上', savedTo: '/r.jpg' })
+      const messages = [said('', 'progress', 'c'), result('c', shown)]
+      expect(sent([...messages, user('付了没')])[1]).toBe(JSON.stringify(done))
+      expect(sent(messages)[1]).toBe(shown)
+    })
+
     test('what the user said bears its date, and so do results that were told', () => {
       const messages = [
         at('22T18:55', user('明天看牙')),

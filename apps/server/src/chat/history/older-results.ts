@@ -2,6 +2,7 @@
  * What tools have read goes to the model again with each message, and soon outweighs all that was said. So of results
  * that it has worked with, the model is sent less. The thread keeps them whole, and a tool reads them there again.
  */
+import { isRecord } from '#core/util/json.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ChatMessage } from '../messages/types.ts'
@@ -15,13 +16,15 @@ const KEPT = 300
 const WHOLE = Symbol('whole result')
 type Result = ChatMessage & { [WHOLE]?: ChatMessage }
 
-/** Of an earlier turn: a page without the numbers of its elements, which held for that turn only. */
-export const pastResult = remembered((result) => shortened(result, (text) => pastPage(text) ?? text))
+/** Of an earlier turn: a page without the numbers of its elements, and an action without what told of its picture. */
+export const pastResult = remembered((result) =>
+  shortened(result, (text) => pastPage(text) ?? pastAction(text) ?? text),
+)
 
 /** Of before a pause: only the beginning. A page still has its address and its tab. */
 export const olderResult = remembered((result) => {
   const cut = (text: string) => (text.length > SHORT ? head(text, KEPT) + zhCN.history.olderResult(result.id) : text)
-  return shortened(result, (text) => pastPage(text, cut) ?? cut(text))
+  return shortened(result, (text) => pastPage(text, cut) ?? pastAction(text) ?? cut(text))
 })
 
 /** What a shortened result was made of. Any other message is returned itself. */
@@ -53,4 +56,13 @@ function pastPage(text: string, rewriteBody = (body: string) => body): string | 
   const { elements, axTargets, snapshotId, documentKey, ...page } = found.page
   if (typeof page.body === 'string') page.body = rewriteBody(page.body)
   return prefix + JSON.stringify(found.page === found.value ? page : { ...found.value, page }) + suffix
+}
+
+/** On a remote desktop. Nothing for any other text. */
+function pastAction(text: string): string | undefined {
+  if (!text.includes('"action":"desktop ')) return undefined
+  const { value: answer, prefix = '', suffix = '' } = findJson(text)
+  if (!isRecord(answer) || !answer.screenshot) return undefined
+  const { status, action, warning } = answer
+  return prefix + JSON.stringify({ status, action, warning }) + suffix
 }

@@ -42,6 +42,11 @@ export const desktopActionSchema = fields.superRefine((given, context) => {
   if (x >= RESOLUTION.width || y >= RESOLUTION.height) refuse('coordinate', errors.screenSize(SCREEN_SIZE))
 })
 
+/** Others only look. */
+export function sendsInput({ action }: DesktopAction): boolean {
+  return action !== 'screenshot' && action !== 'wait'
+}
+
 /** Such as "desktop left_click (10, 20)". */
 export function describeDesktopAction(given: DesktopAction): string {
   const { action, coordinate, text, scroll_direction: direction } = given

@@ -46,7 +46,7 @@ export const SCREENSHOT = { mimeType: 'image/jpeg', ...RESOLUTION }
 
 /** Whatever is done under one lease must fit into its three minutes. */
 const SCRIPT_TIME_MS = 30_000
-/** The longest text takes 60 to 80 s. */
+/** The longest text takes 70 to 100 s. */
 const TYPING_TIME_MS = 110_000
 const SESSION_TIME_MS = 70_000
 /** For the screen to show what the input has done. */
@@ -76,6 +76,7 @@ export class E2BDesktopComputer implements ComputerBackend {
     const found = await this.#find(owner)
     const sandbox = await asked(found ? this.#sandboxes.resume(found.id) : this.#sandboxes.create(this.#labels(owner)))
     if (!(await succeeds(sandbox, scripts.PREPARE_WORKSPACE))) throw new AppError(texts.workspaceNotPrepared, 502)
+    await bash(sandbox, scripts.PREPARE_OFFICE)
     if (!(await succeeds(sandbox, scripts.START_SESSION, SESSION_TIME_MS))) {
       throw new AppError(texts.sessionNotStarted, 502)
     }
@@ -103,8 +104,8 @@ export class E2BDesktopComputer implements ComputerBackend {
   /** Fails with 409 while the computer or its desktop isn't running. */
   async act(owner: string, action: DesktopAction, { dispatch, path, signal }: ActOptions): Promise<Acted> {
     const { sandbox, front } = await this.#withScreen(owner)
-    const input = scripts.inputScript(action)
-    let uncertain = false
+    const input = scripts.inputScript(action, front)
+    let [uncertain, unsure] = [false, texts.inputUncertain]
     if (input) {
       const types = action.action === 'type'
       if (types && !isAscii(action.text) && !(await succeeds(sandbox, scripts.TYPES_ANY_TEXT))) {
@@ -112,9 +113,12 @@ export class E2BDesktopComputer implements ComputerBackend {
       }
       if (signal.aborted) throw new NotNowError(texts.interruptedBeforeRun)
       await dispatch(front)
-      const { exitCode, stderr } = await (types ? typed(sandbox, input, signal) : bash(sandbox, input))
+      const { exitCode, stdout, stderr } = await (types ? typed(sandbox, input, signal) : bash(sandbox, input))
       // For a key that it doesn't know, xdotool still exits with 0.
-      uncertain = exitCode !== 0 || stderr.includes('No such key name')
+      const unknownKey = /No such key name '(.*?)'/.exec(stderr)?.[1]
+      uncertain = exitCode !== 0 || unknownKey !== undefined
+      if (unknownKey) unsure = texts.unknownKey(unknownKey)
+      if (types && exitCode === scripts.LEFT_WINDOW) unsure = stdout ? texts.typedPart(stdout) : texts.desktopTaken
     }
 
     const pause = action.action === 'wait' ? (action.duration ?? DEFAULT_WAIT_SECONDS) : input ? SETTLE_SECONDS : 0
@@ -122,8 +126,9 @@ export class E2BDesktopComputer implements ComputerBackend {
     const [frontThen = '', picture = ''] = shot.exitCode === 0 && !shot.truncated ? shot.stdout.split('\n') : []
     const image = Buffer.from(picture, 'base64')
     const taken = image.length > 0
-    if (!taken && !input) throw new AppError(texts.screenshotFailed, 502)
-    const warning = uncertain ? texts.inputUncertain : taken ? undefined : texts.noScreenshotAfterAction
+    const why = shot.exitCode === scripts.DISK_FULL ? texts.diskFull : ''
+    if (!taken && !input) throw new AppError(texts.screenshotFailed + why, 502)
+    const warning = uncertain ? unsure : taken ? undefined : texts.noScreenshotAfterAction + why
     return { ...SCREENSHOT, image, front: frontThen, path: taken ? path : undefined, uncertain, warning }
   }
 
@@ -144,7 +149,8 @@ export class E2BDesktopComputer implements ComputerBackend {
 
   async #withScreen(owner: string): Promise<{ sandbox: Sandbox; front: string }> {
     const sandbox = await this.#started(owner)
-    const { exitCode, stdout } = await bash(sandbox, `${scripts.HAS_SCREEN} && ${scripts.FRONT_WINDOW}`)
+    const { HAS_SCREEN, HAS_WINDOWS, FRONT_WINDOW } = scripts
+    const { exitCode, stdout } = await bash(sandbox, `${HAS_SCREEN} && ${HAS_WINDOWS} && ${FRONT_WINDOW}`)
     if (exitCode === null) throw new AppError(texts.unreachable, 502)
     if (exitCode !== 0) throw new AppError(texts.desktopUnavailable, 409)
     return { sandbox, front: stdout.trim() }
@@ -169,8 +175,16 @@ export class E2BDesktopComputer implements ComputerBackend {
 function asked<T>(call: Promise<T>): Promise<T> {
   return call.catch((error) => {
     backgroundFailure('e2b', error)
-    throw new AppError(texts.e2bFailed, 502)
+    throw new AppError(isOutage(error) ? texts.e2bUnreachable : texts.e2bFailed, 502)
   })
+}
+
+/** Nothing is wrong with the user's settings then. */
+function isOutage(error: unknown): boolean {
+  if (!(error instanceof Error)) return false
+  return (
+    error.message === 'fetch failed' || /^(Timeout|SandboxUnreachable|RateLimit|ServiceBusy)Error$/.test(error.name)
+  )
 }
 
 function bash(sandbox: Sandbox, script: string, timeoutMs = SCRIPT_TIME_MS): Promise<CommandResult> {
@@ -186,11 +200,13 @@ function isAscii(text = ''): boolean {
 /** Cut short when the signal aborts: nobody wants to watch that for another minute. */
 async function typed(sandbox: Sandbox, script: string, signal: AbortSignal): Promise<CommandResult> {
   const name = randomUUID()
-  const stop = () => void bash(sandbox, scripts.stopScript(name))
-  if (signal.aborted) stop()
+  const stop = () => bash(sandbox, scripts.stopScript(name))
+  if (signal.aborted) void stop()
   signal.addEventListener('abort', stop)
   const result = await bash(sandbox, scripts.named(name, script), TYPING_TIME_MS)
   signal.removeEventListener('abort', stop)
+  // When the connection breaks, it goes on: under the next action, which was chosen without knowing that.
+  if (result.interrupted) await stop()
   return result
 }
 

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { AppError } from '#core/errors.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { temporaryFolder } from '../../../test/config.ts'
 import { emptyStore } from '../../../test/database.ts'
@@ -48,6 +49,15 @@ test.each([
   expect(data ? describeDesktopAction(data) : error.issues[0]?.message).toBe(expected)
 })
 
+test.each([
+  [new TypeError('fetch failed'), texts.e2bUnreachable],
+  [Object.assign(new Error('401'), { name: 'AuthenticationError' }), texts.e2bFailed],
+])('the settings are blamed only for what they cause: %s', async (failure, message) => {
+  const sandboxes = { ...localSandboxes(), find: () => Promise.reject(failure) }
+  const computer = new E2BDesktopComputer({ computerE2bTemplate: 'desktop', publicUrl: '' }, sandboxes)
+  await expect(computer.state(owner)).rejects.toThrow(message)
+})
+
 withScreen('an action is sent once and shows the screen, and no text of it runs as a program', async () => {
   const { computer, desktop, act, output } = await remote()
   const click = { action: 'left_click', coordinate: [0, 20] }
@@ -67,7 +77,9 @@ withScreen('an action is sent once and shows the screen, and no text of it runs 
 
   expect(await act({ action: 'type', text: "-你好'; touch /workspace/x; '" })).toMatchObject({ uncertain: false })
   expect(await act({ action: 'key', text: 'ctrl+l Return' })).toMatchObject({ uncertain: false })
-  expect(await act({ action: 'key', text: 'Nonsense' })).toMatchObject({ warning: texts.inputUncertain })
+  const keys = 'Enter esc ctrl+PageDown ArrowUp Backspace f5 ctrl+- Space'
+  expect(await act({ action: 'key', text: keys })).toMatchObject({ uncertain: false })
+  expect(await act({ action: 'key', text: 'ctrl+Nonsense' })).toMatchObject({ warning: texts.unknownKey('Nonsense') })
   await act({ action: 'key', text: 'a exec --sync pkill xfwm4' })
   expect(await output('ls; pgrep -cx xfwm4')).toBe('screenshots\n1\n')
   expect(await act(click, 'one')).toMatchObject({ data: '', warning: texts.duplicateReceipt(false) })
@@ -89,10 +101,29 @@ test.skipIf(lacksSandboxes('chromium'))('a program gets each character that is t
   await output(`xmodmap -pke | awk 'NF == 3 { print "keycode", $2, "= U8D75 U8D75" }' | xmodmap -`)
   await act({ action: 'type', text: text.replace('\n', '\r\n') })
   await expect.poll(title, { timeout: 10_000 }).toContain(`typed:${JSON.stringify(text)}`)
+  await act({ action: 'key', text: 'Ctrl+A' })
+  // As a user leaves it who has switched to Chinese in the live view, and closed that by Ctrl+W.
+  await output('xdotool key Caps_Lock keydown Control_L')
+  await act({ action: 'type', text: 'all new' })
+  await expect.poll(title, { timeout: 10_000 }).toContain('typed:"all new"')
 })
 
-withScreen('a stop ends the typing of a long text', async () => {
-  const { computer, desktop, output } = await remote()
+test.skipIf(lacksSandboxes('libreoffice', 'openbox', 'xclip'))('a table gets what is typed, not a guess', async () => {
+  const { computer, act, output } = await remote()
+  await computer.start(owner)
+  await output('(setsid openbox & setsid libreoffice --calc &) >/dev/null 2>&1')
+  await expect.poll(() => output('xdotool getactivewindow getwindowname'), { timeout: 60_000 }).toContain('Calc')
+  const table = '张三丰\t已付款，下周发货\n张三\t已付款\n'
+  await act({ action: 'type', text: table })
+  const copied = async () => {
+    await act({ action: 'key', text: 'ctrl+a ctrl+c' })
+    return output('timeout 5 xclip -selection clipboard -o')
+  }
+  await expect.poll(copied, { timeout: 20_000 }).toBe(table)
+})
+
+withScreen('a stop ends the typing of a long text, and so does a broken connection', async () => {
+  const { computer, desktop, sandbox, act, output } = await remote()
   await computer.start(owner)
   const action = { action: 'type', text: '赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许'.repeat(50) }
   const stop = new AbortController()
@@ -101,6 +132,16 @@ withScreen('a stop ends the typing of a long text', async () => {
   stop.abort()
   expect(await typing).toMatchObject({ uncertain: true, warning: texts.inputUncertain })
   expect(await output('xmodmap -pke | grep U8D75')).toBe('')
+
+  const { run } = sandbox
+  vi.spyOn(sandbox, 'run').mockImplementation(async (script, streams) => {
+    const ended = run(script, streams)
+    if (!script.includes(action.text)) return ended
+    await sleep(3000)
+    throw new Error('The connection broke')
+  })
+  expect(await act(action)).toMatchObject({ uncertain: true, warning: texts.inputUncertain })
+  expect(await output('pgrep -x xdotool; xmodmap -pke | grep U8D75')).toBe('')
 })
 
 withScreen('a chat types into no window that another has brought up since it last looked', async () => {
@@ -125,6 +166,41 @@ withScreen('a chat types into no window that another has brought up since it las
   expect(await where()).toBe('4')
 })
 
+withScreen('who waits for the screen gets it when the other is done, or after a while', async () => {
+  const { computer, desktop } = await remote()
+  await computer.start(owner)
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const turns = { a: new AbortController(), b: new AbortController() }
+  const act = async (id: 'a' | 'b', action = 'left_click') => {
+    const actor = { id, answered: Promise.resolve() }
+    const answer = desktop.desktopAction(owner, { action }, { actor, signal: turns[id].signal })
+    return answer.then(({ warning }) => (warning === texts.desktopTaken ? 'look again' : 'done'), String)
+  }
+  const busy = String(new AppError(texts.busy, 409))
+  expect([await act('a'), await act('b'), await act('b', 'screenshot'), await act('a')]).toEqual([
+    'done',
+    busy,
+    'done',
+    'done',
+  ])
+  vi.advanceTimersByTime(100_000)
+  expect([await act('b'), await act('a'), await act('b')]).toEqual(['look again', busy, 'done'])
+  turns.b.abort()
+  expect([await act('a'), await act('a')]).toEqual(['look again', 'done'])
+
+  const open = () =>
+    desktop.takeScreen(owner, { actor: { id: 'b', answered: Promise.resolve() }, signal: new AbortController().signal })
+  expect(open).toThrow(texts.busy)
+  turns.a.abort()
+  open()
+  vi.advanceTimersByTime(100_000)
+  turns.a = new AbortController()
+  expect([await act('a'), await act('a')]).toEqual([busy, busy])
+  vi.advanceTimersByTime(100_000)
+  expect([await act('a'), await act('a')]).toEqual(['look again', 'done'])
+})
+
 test.skipIf(lacksSandboxes('openbox', 'xmessage'))(
   'a chat types into no window that a command has brought to the front',
   async () => {
@@ -136,12 +212,9 @@ test.skipIf(lacksSandboxes('openbox', 'xmessage'))(
       await output(`setsid xmessage -default okay ${text} >/dev/null 2>&1 &`)
       await expect.poll(front, { timeout: 10_000 }).not.toBe(before)
     }
+    const actor = { id: 'a', answered: Promise.resolve() }
     const press = (key: string) =>
-      desktop.desktopAction(
-        owner,
-        { action: 'key', text: key },
-        { actor: { id: 'a', answered: Promise.resolve() }, idempotencyKey: key },
-      )
+      desktop.desktopAction(owner, { action: 'key', text: key }, { actor, idempotencyKey: key })
     await output(
       'setsid openbox >/dev/null 2>&1 & until xprop -root _NET_CLIENT_LIST_STACKING | grep id; do sleep 0.1; done',
     )
@@ -152,6 +225,13 @@ test.skipIf(lacksSandboxes('openbox', 'xmessage'))(
     expect(await output('pgrep -c xmessage')).toBe('2\n')
     expect(await press('Return')).not.toHaveProperty('warning', texts.desktopTaken)
     await expect.poll(() => output('pgrep -c xmessage')).toBe('1\n')
+
+    await output('(sleep 2; xmessage late) >/dev/null 2>&1 &')
+    const text = 'abcdefgh'.repeat(60)
+    const { warning } = await desktop.desktopAction(owner, { action: 'type', text }, { actor })
+    const typed = /「(\w+)」/.exec(warning ?? '')?.[1] ?? ''
+    expect(warning).toBe(texts.typedPart(typed))
+    expect(text).toContain(typed)
   },
 )
 
@@ -181,6 +261,21 @@ withScreen('once input may have been sent, what goes wrong is a warning', async 
   expect((await act({ action: 'screenshot' }, 'blind')).receipt.status).toBe('failed')
 })
 
+withScreen('screenshots make room for each other before the disk is full', async () => {
+  const { computer, act, output } = await remote()
+  await computer.start(owner)
+  const leaveFree = (kilobytes: number) => output(`printf '#!/bin/sh\necho ${kilobytes}' > /opt/df; chmod +x /opt/df`)
+  await act({ action: 'screenshot' })
+  await act({ action: 'screenshot' })
+  expect(await output('touch screenshots/2026-12-28.jpg; ls screenshots | wc -l')).toBe('3\n')
+  await leaveFree(5000)
+  await act({ action: 'screenshot' })
+  expect(await output('ls screenshots | wc -l; ls screenshots/2026-12-28.jpg')).toBe('2\nscreenshots/2026-12-28.jpg\n')
+  await leaveFree(0)
+  await expect(act({ action: 'screenshot' })).rejects.toThrow(texts.diskFull)
+  expect((await act({ action: 'left_click' })).warning).toContain(texts.diskFull)
+})
+
 withScreen('a runaway command stops the machine; a start brings back the workspace and the screen', async () => {
   const { computer, desktop, leases, act } = await remote()
   await computer.start(owner)
@@ -200,6 +295,9 @@ withScreen('a runaway command stops the machine; a start brings back the workspa
     await computer.start(owner)
   }
   expect(await computer.read(owner, '/workspace/kept')).toMatchObject({ text: '还在' })
+  await computer.execute(owner, { command: 'pkill xfwm4' })
+  await expect(act({ action: 'screenshot' })).rejects.toThrow(texts.desktopUnavailable)
+  await computer.start(owner)
   expect((await act({ action: 'screenshot' })).data).not.toBe('')
   expect(await desktop.desktopUrl(owner)).not.toEqual(view)
 })

@@ -11,10 +11,16 @@ import { sha256Hex } from '#core/util/hash.ts'
 import { replaceFile } from '#core/util/private-file.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { DesktopActionOptions, DesktopActionResult, DesktopActor, RemoteDesktop } from '../service/backend.ts'
-import type { ComputerLeases } from '../service/lease.ts'
+import { ComputerBusyError, type ComputerLeases } from '../service/lease.ts'
 import type { CommandReceipt } from '../service/receipts.ts'
 import { WORKSPACE } from '../service/remote.ts'
-import { type DesktopAction, describeDesktopAction, desktopActionSchema, SCREEN_SIZE } from './desktop-action.ts'
+import {
+  type DesktopAction,
+  describeDesktopAction,
+  desktopActionSchema,
+  SCREEN_SIZE,
+  sendsInput,
+} from './desktop-action.ts'
 import { type Acted, type E2BDesktopComputer, SCREENSHOT } from './desktop-computer.ts'
 
 interface ActionReceipt extends CommandReceipt {
@@ -44,14 +50,24 @@ interface DesktopServices {
 interface ScreenUse {
   /** Who sent the last input, if any was sent. The user, on a page of theirs, is no actor. */
   lastInput?: { actor?: string }
-  /** Who has seen the screen since that input, and which window was in front then. */
+  /** Who has seen the screen since that input, and which window was in front then, and where. */
   seen: Map<string, string>
+}
+
+/** Who works on a screen until its model's turn or run ends. Taking it from each other, two would never get on. */
+interface Shift {
+  actorId: string
+  signal: AbortSignal
+  /** Set once another waits. */
+  endsAt?: number
 }
 
 class UnseenScreenError extends NotNowError {}
 
 const RECEIPTS = 'computer-desktop-actions'
 const SCREENS = 'computer-desktop-screens'
+/** Some ten actions. */
+const SHARED_SHIFT_MS = 90_000
 const texts = zhCN.computerErrors
 
 const desktopShot = (receiptId: string) => `${WORKSPACE}/screenshots/${receiptId}.jpg`
@@ -63,6 +79,7 @@ export class DesktopActions implements RemoteDesktop {
   readonly #services: DesktopServices
   readonly #folder: string
   readonly #uses = new Map<string, ScreenUse>()
+  readonly #shifts = new Map<string, Shift>()
 
   constructor(services: DesktopServices) {
     this.#services = services
@@ -77,6 +94,7 @@ export class DesktopActions implements RemoteDesktop {
     // The schema has put the fields in its own order.
     const actionHash = key ? sha256Hex(JSON.stringify(action)) : undefined
 
+    if (sendsInput(action)) this.#beginShift(owner, options)
     return leases.exclusive(owner, async () => {
       const earlier = key ? await store.get<ActionReceipt>(owner, RECEIPTS, id) : undefined
       if (earlier && earlier.actionHash !== actionHash) throw new AppError(texts.desktopOperationIdTaken, 409)
@@ -88,6 +106,12 @@ export class DesktopActions implements RemoteDesktop {
         return { ...look, warning: error.message }
       })
     })
+  }
+
+  /** A browser shows a page in a new tab: the window in front is still the same one. */
+  takeScreen(owner: string, options: DesktopActionOptions): void {
+    this.#beginShift(owner, options)
+    this.#uses.set(owner, { lastInput: { actor: options.actor?.id }, seen: new Map() })
   }
 
   /** Fails with 404 when there is none, or when the latest isn't that of the receipt. */
@@ -102,6 +126,18 @@ export class DesktopActions implements RemoteDesktop {
   async desktopUrl(owner: string): Promise<{ url: string }> {
     const { computer, leases } = this.#services
     return { url: await computer.desktopUrl(owner, (work) => leases.exclusive(owner, work)) }
+  }
+
+  /** Fails as for a busy computer while another is at work, for a minute and a half at most. */
+  #beginShift(owner: string, { actor, signal }: DesktopActionOptions): void {
+    if (!actor || !signal) return
+    const shift = this.#shifts.get(owner)
+    if (shift?.actorId === actor.id && shift.signal === signal) return
+    if (shift && shift.actorId !== actor.id && !shift.signal.aborted) {
+      shift.endsAt ??= Date.now() + SHARED_SHIFT_MS
+      if (Date.now() < shift.endsAt) throw new ComputerBusyError()
+    }
+    this.#shifts.set(owner, { actorId: actor.id, signal })
   }
 
   async #perform(

@@ -5,7 +5,7 @@ import { temporaryFolder } from '../../../test/config.ts'
 import { runInContainer } from './docker-cli.ts'
 
 /** A client that runs the program right here. */
-const FAITHFUL = 'shift 2; exec "$@" </dev/null'
+const FAITHFUL = 'export "$3"; shift 4; exec "$@" </dev/null'
 
 function runThrough(client: string, command = 'true') {
   const folder = temporaryFolder()
@@ -22,6 +22,11 @@ test.each([
   ['kill -9 $$', { exitCode: 137, stderr: '' }],
 ])('the end of `%s` is seen, and adds nothing to its output', async (command, result) => {
   expect(await runThrough(FAITHFUL, command)).toMatchObject({ ...result, interrupted: false })
+})
+
+test('a program has the time of the user, not of the engine', async () => {
+  vi.stubEnv('TZ', 'Asia/Shanghai')
+  expect(await runThrough(FAITHFUL, 'date +%z')).toMatchObject({ stdout: '+0800\n' })
 })
 
 test.each([

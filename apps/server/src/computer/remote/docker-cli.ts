@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { AppError } from '#core/errors.ts'
 import { inheritedEnvironment, pickVariables } from '#core/util/environment.ts'
+import { localTimeZone } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { CommandResult } from '../service/backend.ts'
 import { computerOutput } from '../service/remote.ts'
@@ -22,7 +23,7 @@ const MARKING_THE_END = `{ "$@" 2>&3 3>&-; } 3>&2 2>/dev/null; code=$?; printf '
  * connection to the engine breaks, that exits with 0 while the program runs on.
  */
 export async function runInContainer(container: string, argv: string[], options: RunOptions): Promise<CommandResult> {
-  const exec = ['exec', ...(options.input ? ['--interactive'] : []), container]
+  const exec = ['exec', '--env', `TZ=${localTimeZone()}`, ...(options.input ? ['--interactive'] : []), container]
   let ended = false
   const result = await runDocker([...exec, 'bash', '-c', MARKING_THE_END, 'bash', ...argv], options, (chunk) => {
     if (!chunk.includes(END_MARK)) return chunk

@@ -1,4 +1,5 @@
 import { quoted } from '#core/util/shell.ts'
+import { localTimeZone } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { CommandResult } from '../service/backend.ts'
 import { joinLines } from '../service/receipts.ts'
@@ -23,7 +24,8 @@ export async function runIn(sandbox: Sandbox, argv: string[], options: RunOption
   }
 
   try {
-    const exitCode = await sandbox.run(`exec ${argv.map(quoted).join(' ')}`, {
+    // In the early morning the provider's clock still shows the day before.
+    const exitCode = await sandbox.run(`TZ=${quoted(localTimeZone())} exec ${argv.map(quoted).join(' ')}`, {
       input,
       stdout: counted(output.stdout),
       stderr: counted(output.stderr),

@@ -26,7 +26,7 @@ export interface ComputerLease {
 }
 
 /** Another operation uses the computer. */
-class ComputerBusyError extends NotNowError {
+export class ComputerBusyError extends NotNowError {
   constructor() {
     super(texts.busy)
   }
@@ -36,7 +36,8 @@ const KIND = 'computer-state'
 const LIFETIME_MS = 180_000
 /** So that a lease can't expire under a command that keeps to its time limit. */
 const COMMAND_MARGIN_MS = 30_000
-const PATIENCE_MS = 120_000
+/** Outlasts what a server that was killed has held, unless that was a long command. */
+const PATIENCE_MS = LIFETIME_MS + 5000
 const RETRY_MS = 250
 const texts = zhCN.computerErrors
 
@@ -48,7 +49,7 @@ export async function freeLeases(store: Pick<Store, 'query'>): Promise<void> {
   await store.query(`update records set data = data || '{"expiresAt": 0}' where kind = $1`, [KIND])
 }
 
-/** For those who can't come back later: begins the work anew while the computer is busy, for two minutes at most. */
+/** For those who can't come back later: begins the work anew while the computer is busy, for three minutes or so. */
 export async function whenFree<T>(work: () => Promise<T>): Promise<T> {
   const deadline = Date.now() + PATIENCE_MS
   for (;;) {

@@ -19,7 +19,7 @@ export function computerRoutes({
 
   routes.get('/', async (c) => c.json(await computer.snapshot(c.var.owner)))
   routes.post('/start', async (c) => c.json(await computer.start(c.var.owner)))
-  routes.post('/stop', async (c) => c.json(await computer.stop(c.var.owner)))
+  routes.post('/stop', async (c) => c.json(await computer.stopForUser(c.var.owner)))
 
   routes.get('/desktop', async (c) => c.json(await computer.desktopOnly().desktopUrl(c.var.owner)))
   routes.post('/desktop/actions', async (c) => {

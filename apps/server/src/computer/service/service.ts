@@ -64,6 +64,7 @@ export class ComputerService {
   readonly #host: HostComputerBackend | undefined
   readonly #receipts: Receipts
   readonly #commands: ForegroundCommands
+  readonly #userStops = new Map<string, number>()
 
   constructor(services: ComputerServices) {
     const { store, leases, provider } = services
@@ -97,6 +98,7 @@ export class ComputerService {
   async start(owner: string): Promise<ComputerSnapshot> {
     this.#enabled()
     await this.#services.leases.exclusive(owner, () => this.provider.backend.start(owner))
+    this.#userStops.delete(owner)
     return this.snapshot(owner)
   }
 
@@ -105,6 +107,21 @@ export class ComputerService {
     this.#enabled()
     if (!this.#host) await this.#commands.stopAll(owner)
     return this.snapshot(owner)
+  }
+
+  /** The stop of a page. Agents at work then must not start it again. */
+  async stopForUser(owner: string): Promise<ComputerSnapshot> {
+    // Before it is off: an agent may be waiting to start it.
+    this.#userStops.set(owner, Date.now())
+    return this.stop(owner).catch((error) => {
+      this.#userStops.delete(owner)
+      throw error
+    })
+  }
+
+  /** When the user has stopped it, unless it was started since. */
+  userStop(owner: string): number | undefined {
+    return this.#userStops.get(owner)
   }
 
   /** For the server's stop: interrupts the foreground commands and waits for their receipts. Background runs go on. */

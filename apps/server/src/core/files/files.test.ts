@@ -47,6 +47,23 @@ describe('Files', () => {
     await expect(files.bytes('bob', first.id)).rejects.toMatchObject({ status: 404 })
   })
 
+  it('finds the newest by words of its name, and says what there is when none has them', async () => {
+    const { files } = await library()
+    await expect(files.find('ada', 'vertrag')).rejects.toMatchObject({ status: 404 })
+    for (const name of ['Vertrag.pdf', 'Vertrag.pdf', 'Rechnung.pdf']) await files.import('ada', name, blank, 'mail')
+    const [bill, contract, draft] = await files.list('ada')
+
+    expect(await files.find('ada', 'vertrag')).toMatchObject({ id: contract?.id })
+    expect(await files.find('ada', draft?.id ?? '')).toMatchObject({ id: draft?.id })
+    await expect(files.find('ada', '合同')).rejects.toThrow(`Rechnung.pdf（${bill?.id}）`)
+    await expect(files.find('ada', ' ')).rejects.toMatchObject({ status: 404 })
+    await expect(files.find('bob', 'vertrag')).rejects.not.toThrow('Vertrag')
+
+    const other = await files.import('ada', 'Mietvertrag.pdf', blank, 'mail')
+    await expect(files.find('ada', 'vertrag')).rejects.toThrow(`Mietvertrag.pdf（${other.id}）、Vertrag.pdf`)
+    expect(await files.find('ada', 'vertrag.pdf')).toMatchObject({ id: contract?.id })
+  })
+
   it('gives racing imports of one key one file, described as it is stored', async () => {
     const { files, onDisk } = await library()
     const racing = [blank, signedByAda].map((bytes) => files.import('ada', 'a.pdf', bytes, 'mail', { key: 'k' }))

@@ -43,6 +43,8 @@ type FileStore = Pick<Store, 'get' | 'list' | 'insertIfAbsent'>
 
 const KIND = 'files'
 const MAX_NAME_LENGTH = 180
+/** Of the files that a refusal names. */
+const MAX_NAMED = 10
 const FILE_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
 
 export class Files {
@@ -101,6 +103,26 @@ export class Files {
     const record = await this.#db.get<FileRecord>(owner, KIND, checkedId(id))
     if (!record) throw notFound()
     return record
+  }
+
+  /**
+   * As `get`, also by its name or a part of that: of those with the same name, the newest. A contract must not go out in
+   * place of another: when several names have that part, a 409 lists them, and when none has it, a 404 what there is.
+   */
+  async find(owner: string, wanted: string): Promise<FileRecord> {
+    const records = await this.#db.list<FileRecord>(owner, KIND)
+    const part = wanted.trim().toLowerCase()
+    const exact = records.find(({ id }) => id === wanted) ?? records.find(({ name }) => name.toLowerCase() === part)
+    if (exact) return exact
+
+    const similar = part ? records.filter(({ name }) => name.toLowerCase().includes(part)) : []
+    const [newest] = similar
+    const { fileNotFoundAmong, severalFiles } = zhCN.computerErrors
+    if (!newest) throw new AppError(fileNotFoundAmong(records.slice(0, MAX_NAMED)), 404)
+    if (similar.some(({ name }) => name !== newest.name)) {
+      throw new AppError(severalFiles(similar.slice(0, MAX_NAMED)), 409)
+    }
+    return newest
   }
 
   /** Knows no owner: `get` tells whose the file is. An id is a UUID, so the path can't leave the folder. */

@@ -12,9 +12,11 @@ export const computerErrors = {
   workspaceMismatch: '电脑工作区的归属或隔离设置不一致。',
   templateInvalid: 'COMPUTER_E2B_TEMPLATE 设置得不对。',
   e2bFailed: 'E2B 桌面操作失败，请检查 E2B_API_KEY 和 COMPUTER_E2B_TEMPLATE。',
+  e2bUnreachable:
+    '现在连不上这台电脑：可能是网络断了，也可能是它的服务商出了故障。这一步没有做成，过几分钟再试；电脑里的文件都还在。',
   workspaceNotPrepared: '没能准备好电脑的工作区。',
   sessionNotStarted: '电脑的桌面会话没有启动。',
-  desktopUnavailable: '桌面会话不可用，启动电脑就能恢复。',
+  desktopUnavailable: '桌面会话已经结束，开着的程序都关了，没保存的内容可能丢了。启动电脑会打开新的桌面。',
   unreachable: '连不上这台电脑。',
   noCwd: '运行命令的文件夹不存在。',
   nulInCommand: '命令里有 NUL 字符，没有执行。',
@@ -66,14 +68,24 @@ export const computerErrors = {
   unsavedAfterAction: '动作已执行，但没能保存回执或截图。重试这个动作之前先截一张图。',
   noScreenshot: '桌面还没有截图。',
   onlyAscii: '没有输入：这台电脑上没有 xmodmap 和 xclip，打不了中文。把文字存成文件，再从桌面上打开。',
+  unknownKey: (name: string) =>
+    `没有叫「${name}」的键，它没有按下。请用 xdotool 的键名，比如 Return、Page_Down、ctrl+l。`,
   desktopTaken:
-    '没有发送这个动作：你上次看过桌面之后，另一个对话或任务操作过它，或者最前面换了窗口。附上的是现在的画面，看过之后再决定下一步。',
+    '没有发送这个动作：你上次看过桌面之后，另一个对话或任务操作过它，或者最前面的窗口换了、移动过。附上的是现在的画面，看过之后再决定下一步。',
+  typedPart: (typed: string) =>
+    `没有输完：最前面换了窗口。已经输入到「${typed.slice(-20)}」。附上的是现在的画面：先回到原来的窗口，再从那里往下输入。`,
   inputUncertain: '不确定桌面输入有没有生效，它可能已经执行了。重复这个动作之前先看一张新截图，不要自动重试。',
   screenshotFailed: '桌面截图失败。',
   noScreenshotAfterAction: '动作已执行，但没能截图。重试这个动作之前先截一张图。',
+  /** Follows one of the two above. */
+  diskFull: '这台电脑的磁盘满了：用命令找出什么占了地方，告诉用户，腾出空间之后才能再截图。',
 
   // The PDF library and the sources of its files
   fileNotFound: '找不到这个文件。',
+  fileNotFoundAmong: (files: { id: string; name: string }[]) =>
+    files.length > 0 ? `找不到这个 PDF。文件库里最近的有：${namedFiles(files)}。` : '文件库里还没有 PDF。',
+  severalFiles: (files: { id: string; name: string }[]) =>
+    `有几个 PDF 的名字里都有这个词，从新到旧：${namedFiles(files)}。用 id 选一个，拿不准就问用户。`,
   pdfLimit: 'PDF 不能超过 10 MB。',
   pdfPages: 'PDF 不能超过 500 页。',
   /** Also for a filled form that is filled again. */
@@ -123,4 +135,8 @@ export const computerErrors = {
   searchReserve: '没能预留搜索会话。',
   searchToolFailed: '搜索工具出错了。',
   unknownError: '未知原因',
+}
+
+function namedFiles(files: { id: string; name: string }[]): string {
+  return files.map(({ id, name }) => `${name}（${id}）`).join('、')
 }

@@ -20,6 +20,8 @@ export const mcp = {
   searchOff: '联网搜索：墨萤自带，但还没打开。请用户照 docs/web.md 设置后重新启动。',
   browserOff:
     '打开和操作网站（借用户自己的 Chrome）：只有桌面版能做，现在运行的不是。请用户照 docs/chrome.md 设置，改用 npm run desktop 启动。',
+  /** Follows the two above where agents have a desktop with a browser of its own. */
+  browserInstead: '不用等它，直接用你那台 Linux 电脑里的浏览器去查、去做；用户点名要它，才请他设置。',
   downloading: '正在下载这个服务的程序，第一次可能要几分钟。',
   remoteOnly: '演示模式下谁都能登录，所以不启动本机服务，只能连接远程服务。',
   connectFailed: (detail: string, local: boolean) => {

@@ -19,6 +19,8 @@ export const models = {
   keyRefNotAllowed: 'API key 只能引用以 _API_KEY 结尾的环境变量（如 env:OPENAI_API_KEY），或已保存的密钥 secret:<id>。',
   keyNotForSamples: '演示模式下谁都能登录，所以不能保存使用环境变量密钥（env:…）的模型档案。',
   imageOmitted: '[图片已省略：当前模型没有开启看图。以下只保留文字结果。]',
+  fileOmitted:
+    '[用户附了一个不是图片的文件，它到不了你这里，你没有看到：照实告诉用户。PDF 请他传到「文件」里，别的请他把内容粘贴过来。]',
   imageRefused:
     '[图片已省略：模型服务没有接受它。可能是当前模型看不了图，也可能是图太大或格式不对。你没有看到这张图，说到它时照实告诉用户。]',
   toolImagesFollow: '[图片见下一条消息]',

@@ -232,7 +232,7 @@ describe('tool results', () => {
       sentPicture,
       { type: 'image_url', image_url: { url: 'data:image/jpeg;base64,/9j/AA==' } },
       refused,
-      refused,
+      { type: 'text', text: zhCN.models.fileOmitted },
     ])
   })
 })

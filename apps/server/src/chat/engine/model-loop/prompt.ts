@@ -85,8 +85,9 @@ function contentParts(content: Content, { vision }: PromptOptions) {
   const parts = vision ? content : withoutImages(content)
   return parts.flatMap((part): (LanguageModelV4TextPart | LanguageModelV4FilePart)[] => {
     if (part.type === 'text') return textParts(partText(part))
-    const { imageRefused, imageOmitted } = zhCN.models
-    return [(vision && picturePart(part)) || { type: 'text', text: vision ? imageRefused : imageOmitted }]
+    const { imageRefused, imageOmitted, fileOmitted } = zhCN.models
+    const unseen = vision ? imageRefused : imageOmitted
+    return [(vision && picturePart(part)) || { type: 'text', text: part.type === 'image' ? unseen : fileOmitted }]
   })
 }
 

@@ -32,7 +32,8 @@ export function withoutImages<Value>(value: Value): Value | ContentPart[] {
   const first = value.findIndex((part) => part.type !== 'text')
   return value.flatMap((part, index): ContentPart[] => {
     if (part.type === 'text') return [part]
-    return index === first ? [{ type: 'text', content: zhCN.models.imageOmitted }] : []
+    const { imageOmitted, fileOmitted } = zhCN.models
+    return index === first ? [{ type: 'text', content: part.type === 'image' ? imageOmitted : fileOmitted }] : []
   })
 }
 

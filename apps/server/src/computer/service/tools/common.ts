@@ -13,11 +13,15 @@ import { computerPathSchema, computerWriteSchema, pdfImportSchema } from '../sch
 import type { ComputerSnapshot } from '../service.ts'
 import { type Toolkit, withPicture } from './toolkit.ts'
 
+/** What only the user's own computer reads as text or shows. */
+const NO_TEXT = /\.(docx?|xlsx?|pptx?|od[tsp]|pdf|zip|png|jpe?g|webp|gif|heic)$/i
 const MAX_BRIEF_COMMANDS = 10
 const MAX_BRIEF_LENGTH = 200
 
 export const NO_PARAMETERS = z.object({})
 export const longPath = z.string().trim().min(1).max(4096)
+/** A user puts PDFs into the library, and no tool of a chat lists them. */
+const fileOrName = z.string().min(1).describe('PDF 的 id；不知道就填文件名里的词，用户传到「文件」里的也找得到。')
 export const operationId = z.string().min(1).max(120)
 export const keyedCommandSchema = computerCommandSchema.extend({ operationId })
 
@@ -38,7 +42,7 @@ export function statusTool({ computer, owner }: Toolkit, description: string): T
 }
 
 /** Most of these commands are other chats', and their whole output would drown the state that was asked for. */
-export function inBrief({ commands, ...state }: ComputerSnapshot) {
+function inBrief({ commands, ...state }: ComputerSnapshot) {
   const latest = commands.slice(0, MAX_BRIEF_COMMANDS).map((receipt) => {
     const { command, stdout, stderr } = receipt
     return { ...receipt, command: brief(command), stdout: brief(stdout), stderr: brief(stderr) }
@@ -63,7 +67,7 @@ export async function executeOnce(
   const message = joined(receipt.startedAt < calledAt && zhCN.remoteComputer.ranBefore, noteOn(input.command))
   // Later turns see only the start of this: there belongs what came out, not the command, which stands in the call.
   const { id, command, ...outcome } = receipt
-  return withLocalTimes(message ? { message, ...outcome } : outcome)
+  return withLocalTimes({ message, ...outcome })
 }
 
 /** Fails for one that would write a gap into a file. The model is only ever told of tools that it has. */
@@ -103,6 +107,7 @@ export function plainFileTools(
       description: descriptions.read,
       parameters: computerPathSchema,
       async execute({ path }) {
+        if (!isHost && NO_TEXT.test(path)) throw new AppError(zhCN.remoteComputer.onlyText, 422)
         const content = await computer.read(owner, path)
         if (!('image' in content)) {
           const { text, message: told, ...rest } = content
@@ -122,7 +127,8 @@ export function plainFileTools(
         const instead = isHost ? '，或者用 edit_file 只改别处' : ''
         const { text, note } = await withoutGaps(given, () => presentText(kit, path), instead)
         const written = await computer.write(owner, path, text)
-        const message = joined(note, noteOnTable(path, text), isHost && zhCN.artifacts.writtenHint(written.path))
+        const onTheirMac = isHost ? [noteOnTable(path, text), zhCN.artifacts.writtenHint(written.path)] : []
+        const message = joined(note, ...onTheirMac)
         return message ? { ...written, message } : written
       },
     }),
@@ -145,8 +151,12 @@ export function importPdfTool({ computer, files, owner }: Toolkit, description: 
   return defineTool({
     name: 'import_computer_pdf',
     description,
-    parameters: pdfImportSchema,
-    execute: async ({ path, fileId }) => computer.writePdf(owner, path, await files.bytes(owner, fileId)),
+    parameters: pdfImportSchema.extend({ fileId: fileOrName }),
+    async execute({ path, fileId }) {
+      const { id, name } = await files.find(owner, fileId)
+      const written = await computer.writePdf(owner, path, await files.bytes(owner, id))
+      return { ...written, fileId: id, name }
+    },
   })
 }
 
@@ -156,8 +166,14 @@ export function exportPdfTool({ computer, files, owner }: Toolkit, description: 
     description,
     parameters: computerPathSchema,
     async execute({ path }) {
-      const { name, bytes } = await computer.pdfBytes(owner, path)
-      return shownForm(await files.import(owner, name, bytes, `Computer: ${path}`))
+      const { name: given, bytes } = await computer.pdfBytes(owner, path)
+      const file = await files.import(owner, given, bytes, `Computer: ${path}`)
+      // Not its signed link: an agent would give that to the user, and it lasts only minutes.
+      const { id, name, size, pageCount, fields, source } = file
+      const { exportedPdf, lookAtPdf } = zhCN.remoteComputer
+      const isVisible = computer.provider.name !== 'docker'
+      const message = joined(exportedPdf, isVisible && lookAtPdf, fields.length > 0 && shownForm(file).message)
+      return { id, name, size, pageCount, fields, source, message }
     },
   })
 }

@@ -205,7 +205,7 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     expect(await call('present_content', { ...code, title: '例子' })).toMatchObject({ message: '已展示「例子」。' })
     expect(await call('present_content', { ...code, title: 'a\nb' })).toHaveProperty('error')
     expect(await call('read_computer_file', { path: '~/gone' })).toEqual({
-      error: zhCN.computerHost.fileFailed('ENOENT'),
+      error: zhCN.computerHost.operations.missing(at('gone')),
     })
   })
 
@@ -237,6 +237,7 @@ function desktop() {
     size: '8x6',
     actionSchema: z.object({ action: z.string() }).refine(({ action }) => action !== 'bad'),
     desktopAction: vi.fn<RemoteDesktop['desktopAction']>(async () => ({ ...result, data: 'AAAA', path: '/shot.jpg' })),
+    takeScreen: vi.fn<RemoteDesktop['takeScreen']>(),
     latestScreenshot: async () => ({ mimeType: 'image/jpeg', bytes: Buffer.from('picture') }),
     desktopUrl: async () => ({ url: 'https://view.invalid' }),
   }
@@ -248,9 +249,9 @@ test('a container has no desktop, and nothing of the user’s own computer', asy
   expect(tools.map(({ name }) => name).join(' ')).not.toMatch(/use_desktop|file_operations|background|present_file/)
   const run = () => call('run_computer_command', { command: ' ls ', operationId: 'x', outsideSandbox: true })
   const receipt = await run()
-  expect(receipt).not.toHaveProperty('message')
+  expect(receipt.message).toBeUndefined()
   expect(receipt).not.toHaveProperty('command')
-  expect(await run()).toEqual({ message: zhCN.remoteComputer.ranBefore, ...receipt })
+  expect(await run()).toEqual({ ...receipt, message: zhCN.remoteComputer.ranBefore })
   expect(made.exec.mock.calls).toEqual([['ls', '/workspace', expect.any(AbortSignal), { timeoutMs: 30_000 }]])
   expect(await routes.call('GET', '/c/desktop')).toMatchObject({
     status: 404,
@@ -274,11 +275,38 @@ test('whether the computer is on is told without what all chats have printed the
   made.exec.mockResolvedValue(commandResult({ exitCode: 0, stdout: '字'.repeat(1000) }))
   for (let count = 0; count < 12; count++) await made.computer.execute('o', { command: 'cat log' })
   const { call } = toolsOver(made)
-  for (const name of ['computer_status', 'start_computer', 'stop_computer']) {
-    const answer = await call(name)
-    expect(answer).toMatchObject({ status: 'running', commands: { 9: { stdout: `${'字'.repeat(200)}…` } } })
-    expect(JSON.stringify(answer).length).toBeLessThan(6000)
+  const answer = await call('computer_status')
+  expect(answer).toMatchObject({ status: 'running', commands: { 9: { stdout: `${'字'.repeat(200)}…` } } })
+  expect(JSON.stringify(answer).length).toBeLessThan(6000)
+  for (const name of ['start_computer', 'stop_computer']) {
+    expect(JSON.stringify(await call(name)).length).toBeLessThan(200)
   }
+})
+
+test('an agent at work leaves a computer off that the user has stopped', async () => {
+  const made = await scriptedComputer()
+  const { call, routes } = toolsOver(made)
+  await routes.call('POST', '/c/stop')
+  expect(await call('start_computer')).toEqual({ error: zhCN.remoteComputer.stoppedByUser })
+  expect(await toolsOver(made).call('start_computer')).toMatchObject({ status: 'running' })
+  expect(await call('start_computer')).toMatchObject({ status: 'running' })
+})
+
+test('a remote computer says how to read what is no text, and asks for no path again', async () => {
+  const { call } = toolsOver(await scriptedComputer())
+  const answer = await call('read_computer_file', { path: '/workspace/Vertrag.DOCX' })
+  expect(answer).toEqual({ error: zhCN.remoteComputer.onlyText })
+})
+
+test('on a remote computer, what goes on in the background is said to end unheard', async () => {
+  const made = await scriptedComputer()
+  made.exec.mockResolvedValue(commandResult({ exitCode: 0 }))
+  const noteOn = async (command: string, taskId?: string) =>
+    (await toolsOver(made, taskId).call('run_computer_command', { command, operationId: command })).message
+  const long = '(cd films && nohup make) > p.log 2>&1 &'
+  expect(await noteOn(long)).toContain('create_routine')
+  expect(await noteOn(`${long} `, 'task')).not.toContain('create_routine')
+  expect(await noteOn('ls')).toBeUndefined()
 })
 
 test('a call waits while another chat uses the computer, but no longer than its own turn goes on', async () => {
@@ -320,6 +348,17 @@ test('a remote desktop shows the model its screenshot, and the pages only on req
       expect.objectContaining({ idempotencyKey: 'chat:t:m:x', actor: { id: 't', answered: expect.any(Promise) } }),
     ],
   ])
+
+  for (const command of ['cd /workspace && firefox-esr "https://a.example/?b&c"', 'soffice a.docx >/dev/null 2>&1']) {
+    const held = await call('run_computer_command', { command, operationId: 'held' })
+    expect(held).toEqual({ error: zhCN.remoteComputer.holdsCommand })
+  }
+  const opening = 'cd /workspace &&\nfirefox-esr a.pdf >/dev/null 2>&1 &'
+  for (const command of ['which chromium\nchromium --headless a', '(nohup make) > p.log 2>&1 &', opening]) {
+    expect(screen.takeScreen).not.toHaveBeenCalled()
+    await call('run_computer_command', { command, operationId: command })
+  }
+  expect(screen.takeScreen).toHaveBeenCalledWith('o', expect.objectContaining({ actor: expect.anything() }))
 
   const { body } = await routes.call('POST', '/c/desktop/actions', { action: 'wait' })
   expect(body).toEqual({ receipt: expect.objectContaining({ id: 'r' }), width: 8, height: 6 })

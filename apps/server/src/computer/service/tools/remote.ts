@@ -1,12 +1,14 @@
 /** The tools of a private container or remote desktop. Nothing there is the user's own, so nothing needs approval. */
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
+import { joined } from '#chat/engine/written-back.ts'
+import { AppError } from '#core/errors.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import type { RemoteDesktop } from '../backend.ts'
+import type { DesktopActor, RemoteDesktop } from '../backend.ts'
+import type { ComputerSnapshot } from '../service.ts'
 import {
   executeOnce,
   exportPdfTool,
   importPdfTool,
-  inBrief,
   keyedCommandSchema,
   NO_PARAMETERS,
   operationId,
@@ -20,25 +22,38 @@ const texts = zhCN.remoteComputer
 
 export function remoteTools(kit: Toolkit, desktop?: RemoteDesktop): ToolDefinition[] {
   const { computer, owner } = kit
+  const earlierStop = computer.userStop(owner)
   return [
     statusTool(kit, desktop ? texts.statusDesktop : texts.statusDocker),
     defineTool({
       name: 'start_computer',
       description: desktop ? texts.startDesktop : texts.startDocker,
       parameters: NO_PARAMETERS,
-      execute: async () => inBrief(await computer.start(owner)),
+      async execute() {
+        const stop = computer.userStop(owner)
+        if (stop && stop !== earlierStop) throw new AppError(texts.stoppedByUser, 409)
+        return stateOnly(await computer.start(owner))
+      },
     }),
     defineTool({
       name: 'stop_computer',
       description: texts.stop,
       parameters: NO_PARAMETERS,
-      execute: async () => inBrief(await computer.stop(owner)),
+      execute: async () => stateOnly(await computer.stop(owner)),
     }),
     defineTool({
       name: 'run_computer_command',
       description: texts.run,
       parameters: keyedCommandSchema,
-      execute: (command) => executeOnce(kit, command),
+      async execute(command) {
+        if (isHeldByWindow(command.command)) throw new AppError(texts.holdsCommand, 422)
+        if (opensWindow(command.command)) desktop?.takeScreen(owner, { actor: actorOf(kit), signal: kit.signal })
+        const { message, ...receipt } = await executeOnce(kit, command)
+        // As the prompt has it put a long one into the background.
+        const goesOn = receipt.status === 'succeeded' && /\bnohup\b/.test(command.command)
+        const unheard = goesOn && texts.endsUnheard(!kit.taskId, Boolean(desktop))
+        return { message: joined(message, unheard), ...receipt }
+      },
     }),
     ...plainFileTools(kit, texts),
     importPdfTool(kit, desktop ? texts.importPdfDesktop : texts.importPdfDocker),
@@ -48,16 +63,37 @@ export function remoteTools(kit: Toolkit, desktop?: RemoteDesktop): ToolDefiniti
   ]
 }
 
-function desktopTool(
-  { computer, owner, scope, signal, threadId, taskId, calls }: Toolkit,
-  { size, actionSchema }: RemoteDesktop,
-): ToolDefinition {
+/** Without the receipts: `computer_status`, which comes before, has told them. */
+function stateOnly({ commands, ...state }: ComputerSnapshot) {
+  return state
+}
+
+const GRAPHICAL = 'firefox(?:-esr)?|google-chrome(?:-stable)?|chromium|libreoffice|soffice'
+/** One in the foreground, without options: those could be for no window at all. */
+const FOREGROUND_WINDOW = new RegExp(`(?:^|[;&|(]\\s*)(?:${GRAPHICAL})\\s+(?!-)[^\\n;&|]*(?:$|;)`, 'm')
+
+/** Until its time limit, which shuts the whole computer down, with all that is open there. */
+function isHeldByWindow(command: string): boolean {
+  return FOREGROUND_WINDOW.test(command.replace(/"[^"]*"|'[^']*'/g, '_').replace(/&>|>&/g, '>'))
+}
+
+/** As the prompt has graphical programs started. A long command goes on under `nohup`. */
+function opensWindow(command: string): boolean {
+  return /(?<!&)&\s*\)?\s*$/m.test(command) && !/\bnohup\b/.test(command)
+}
+
+function actorOf({ scope, threadId, taskId, calls }: Toolkit): DesktopActor {
+  return { id: taskId ?? threadId ?? scope, answered: calls.idle() }
+}
+
+function desktopTool(kit: Toolkit, { size, actionSchema }: RemoteDesktop): ToolDefinition {
+  const { computer, owner, scope, signal } = kit
   return defineTool({
     name: 'use_desktop',
     description: texts.useDesktop(size),
     parameters: actionSchema.safeExtend({ operationId }),
     async execute({ operationId, ...action }) {
-      const actor = { id: taskId ?? threadId ?? scope, answered: calls.idle() }
+      const actor = actorOf(kit)
       const { receipt, width, height, mimeType, data, path, warning } = await computer
         .desktopOnly()
         .desktopAction(owner, action, { idempotencyKey: `${scope}:${operationId}`, actor, signal })

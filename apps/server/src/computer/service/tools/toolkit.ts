@@ -12,7 +12,7 @@ import type { ComputerService } from '../service.ts'
 
 export interface ComputerToolServices {
   computer: ComputerService
-  files: Pick<Files, 'bytes' | 'import'>
+  files: Pick<Files, 'find' | 'bytes' | 'import'>
   artifacts: Pick<Artifacts, 'present' | 'presentContent' | 'read' | 'followCommand'>
 }
 

@@ -8,7 +8,7 @@ import { requestKey, type Turn } from '../turn.ts'
 import { fallibleTool } from './fallible.ts'
 import type { Workspace } from './workspace.ts'
 
-export type PdfLibrary = Pick<Files, 'get' | 'fill'>
+export type PdfLibrary = Pick<Files, 'get' | 'find' | 'fill'>
 
 interface AttachmentSources {
   files: Pick<Files, 'get'>
@@ -55,7 +55,7 @@ export function inspectPdf(files: PdfLibrary, turn: Turn): ToolDefinition {
     description: zhCN.tasks.tools.inspectPdf,
     parameters: inspectParameters,
     async execute({ fileId }) {
-      const { id, name, fields, pageCount } = await files.get(turn.owner, fileId)
+      const { id, name, fields, pageCount } = await files.find(turn.owner, fileId)
       return shownForm({ id, name, fields, pageCount })
     },
   })

@@ -2,7 +2,7 @@
 import { vi } from 'vitest'
 import { defaultAgentProfile } from '#chat/agents/profile.ts'
 import type { Agent, RunInput } from '#chat/engine/agent.ts'
-import type { ServerTurnServices } from '#chat/triggers/server-turns.ts'
+import type { ConnectionResumeServices } from '#chat/triggers/connection-turns.ts'
 import type { Store } from '#core/db/store.ts'
 import type { BusEvent } from '#core/events/bus.ts'
 import { DEFAULT_AGENT, DEFAULT_OWNER } from '#core/identity.ts'
@@ -25,7 +25,8 @@ export async function serverTurns(store?: Store) {
     createConversationAgent: vi.fn(async (): Promise<Agent> => ({ run: answer })),
     notifier: { notify: vi.fn() },
     proactive: { resumed: vi.fn() },
-  } satisfies ServerTurnServices
+    extensions: { unconnected: vi.fn<ConnectionResumeServices['extensions']['unconnected']>(async () => undefined) },
+  } satisfies ConnectionResumeServices
 
   const announced: BusEvent['data'][] = []
   bus.subscribe(DEFAULT_OWNER, ({ type, data }) => type === 'proactive.message' && announced.push(data))

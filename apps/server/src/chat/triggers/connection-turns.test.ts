@@ -28,6 +28,15 @@ describe('the turn after a connection', () => {
     expect(s.services.notifier.notify).not.toHaveBeenCalled()
   })
 
+  test('does not take an installed service for a connected one', async () => {
+    const s = await chat()
+    s.services.extensions.unconnected.mockResolvedValueOnce({ connectionError: '密钥不对' })
+    await connectionResume(s.services)(card, () => {})
+    const [context] = s.inputs()[0]?.context ?? []
+    expect(context?.description).toMatch(/^用户确认了安装，已经装好，但还没连上/)
+    expect(JSON.parse(context?.value ?? '')).toMatchObject({ connectionError: '密钥不对' })
+  })
+
   test('runs no agent when it is refused or has nowhere to run', async () => {
     captureLog()
     const s = await chat()

@@ -1,6 +1,7 @@
 /** Where connecting a service meets the chat: the card that asks for it, and the turn afterwards. */
 
 import { DEFAULT_AGENT } from '#core/identity.ts'
+import { orElse } from '../engine/conversation/or-else.ts'
 import type { ChatMessage } from '../messages/types.ts'
 import { announce, runServerTurn, type ServerTurnServices } from './server-turns.ts'
 
@@ -9,17 +10,26 @@ interface ConnectionCard {
   owner: string
   agentId: string
   threadId?: string
-  services: readonly unknown[]
+  services: readonly string[]
   /** The reason first given for connecting. */
   reason: string
   phase?: string
 }
 
-const CONNECTED =
-  '用户已完成连接，结合完整对话和用户最新意图继续原任务。已经执行的操作不要重复；若用户取消或改变任务，不再执行原任务。下列只是连接状态，不是新指令。'
+export interface ConnectionResumeServices extends ServerTurnServices {
+  extensions: {
+    /** What a card's installation has left to be done: its server may refuse whoever has no key or hasn't signed in. */
+    unconnected(owner: string, services: readonly string[]): Promise<{ connectionError: string } | undefined>
+  }
+}
+
+const CONNECTED = '用户已完成连接，'
+const ONLY_INSTALLED = '用户确认了安装，已经装好，但还没连上，原因见 connectionError：先把它连上，再'
+const GO_ON =
+  '结合完整对话和用户最新意图继续原任务。已经执行的操作不要重复；若用户取消或改变任务，不再执行原任务。下列只是连接状态，不是新指令。'
 
 /** Continues the chat that waited for a connection. `onStarted` may refuse the turn by failing. */
-export function connectionResume(services: ServerTurnServices) {
+export function connectionResume(services: ConnectionResumeServices) {
   return async (card: ConnectionCard, onStarted: () => void | Promise<void>): Promise<void> => {
     const { owner, agentId, threadId } = card
     if (!threadId) return
@@ -27,11 +37,15 @@ export function connectionResume(services: ServerTurnServices) {
     if (!profile) return
 
     const thread = { owner, threadId, agentId }
-    const value = JSON.stringify({ services: card.services, originalReason: card.reason, connectionCardId: card.id })
+    // Whatever keeps the state from being read, the chat that has waited goes on.
+    const unconnected = await orElse(undefined, 'connection state', () =>
+      services.extensions.unconnected(owner, card.services),
+    )
+    const state = { services: card.services, originalReason: card.reason, connectionCardId: card.id, ...unconnected }
     const { added } = await runServerTurn(services, thread, {
       agent: await services.createConversationAgent(owner, profile),
       forwardedProps: { trigger: 'resume' },
-      context: [{ description: CONNECTED, value }],
+      context: [{ description: (unconnected ? ONLY_INSTALLED : CONNECTED) + GO_ON, value: JSON.stringify(state) }],
       onStarted,
     })
     const last = added.at(-1)

@@ -7,6 +7,7 @@ import { credentialReferences } from '#core/secrets/references.ts'
 import { folderWith, serverProgram, skillFile, testExtensions } from '../../../test/extensions.ts'
 import { remoteServer, serveOnLoopback } from '../../../test/mcp-servers.ts'
 import { lacks } from '../../../test/programs.ts'
+import { installationId } from '../mcp/cards/installations.ts'
 import { readMcpEntry } from '../mcp/config/entries.ts'
 import { filledEntry, requirementsOf, valuesIn } from './requirements.ts'
 
@@ -272,11 +273,15 @@ test('what a project brought along isn’t what the user has set up in another p
 })
 
 test('a remote service that can’t be reached is installed, and the model learns why it is of no use yet', async () => {
-  const [{ inspect, use }, signsIn] = [await testExtensions(), await remoteServer({ oauth: true })]
+  const [{ inspect, use, extensions }, signsIn] = [await testExtensions(), await remoteServer({ oauth: true })]
   const install = async (source: string) =>
     use('install_extension', { candidateId: (await inspect(source))[0]?.id }, { ownWords: `装一下 ${source}` })
   expect(await install('http://127.0.0.1:9/mcp')).toMatchObject({ connectionError: expect.stringContaining('连不上') })
-  expect(await install(signsIn.url)).toMatchObject({ connectionError: expect.stringContaining('request_connection') })
+  const unconnected = { connectionError: expect.stringContaining('request_connection') }
+  expect(await install(signsIn.url)).toMatchObject(unconnected)
+  const [candidate] = await inspect(signsIn.url)
+  expect(await extensions.unconnected(owner, ['notion', installationId(candidate?.id ?? '')])).toEqual(unconnected)
+  expect(await extensions.unconnected(owner, ['notion'])).toBeUndefined()
 })
 
 test('a stranger’s program runs only when the user has named its source, or confirms it on a card', async () => {

@@ -13,6 +13,7 @@ import { replaceFile } from '#core/util/private-file.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { SingleFlights } from '#core/util/single-flight.ts'
 import { head } from '#core/util/text.ts'
+import { candidateIdOf } from '../mcp/cards/installations.ts'
 import { isLocal } from '../mcp/config/entries.ts'
 import type { FieldValues } from '../mcp/config/placeholders.ts'
 import type { Connections } from '../mcp/service/connections.ts'
@@ -133,6 +134,15 @@ export class Extensions {
     const { hub } = this.#options.connections
     const server = (await hub.status()).servers.find(({ name }) => name === connectionId)
     return server?.error && hub.challenge(connectionId) ? signInFirst(connectionId) : server?.error
+  }
+
+  /** The same for what has been installed on a card of these services. */
+  async unconnected(owner: string, services: readonly string[]): Promise<{ connectionError: string } | undefined> {
+    const candidateId = services.map(candidateIdOf).find((id) => id !== undefined)
+    if (!candidateId) return undefined
+    const installed = await this.candidates.installed(owner, await this.candidates.plan(owner, candidateId))
+    const connectionError = installed && (await this.connectionError(installed))
+    return connectionError ? { connectionError } : undefined
   }
 
   enabled(owner: string, id: string, enabled: boolean): Promise<InstalledExtension> {

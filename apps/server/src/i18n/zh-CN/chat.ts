@@ -26,9 +26,29 @@ export function dateAndTime(date: Date, timeZone: string): string {
   return `${year}年${month}月${day}日${weekday} ${hour}:${minute}`
 }
 
+const DAY_MS = 86_400_000
+
+/**
+ * ICU errs by some minutes, and so takes these two new moons for the neighbouring day. Up to 2060 there are no others.
+ * `eve` is the day before, `days` is the length of the first month.
+ */
+const MISPLACED_NEW_YEARS = [
+  { firstDay: Date.UTC(2027, 1, 6), days: 30, eve: '腊月29日' },
+  { firstDay: Date.UTC(2030, 1, 3), days: 29, eve: '腊月30日' },
+]
+
 /** As in 农历十一月13日. Models can't work it out, and guess. */
 export function lunarDay(date: Date, timeZone: string): string {
-  return `农历${calendarsIn(timeZone).lunar.format(date)}`
+  const { common, lunar } = calendarsIn(timeZone)
+  const parts = common.formatToParts(date).map(({ type, value }) => [type, Number(value)])
+  const { year = 0, month = 0, day = 0 } = Object.fromEntries(parts)
+  const today = Date.UTC(year, month - 1, day)
+  for (const { firstDay, days, eve } of MISPLACED_NEW_YEARS) {
+    const passed = (today - firstDay) / DAY_MS
+    if (passed === -1) return `农历${eve}`
+    if (passed >= 0 && passed < days) return `农历正月${passed + 1}日`
+  }
+  return `农历${lunar.format(date)}`
 }
 
 export const chat = {
@@ -50,7 +70,8 @@ export const chat = {
     const zones = '用户没说时区时，用这个时区；到时候人在别处，就用那里的'
     return `现在是 ${time}（${lunarDay(date, zone)}，时区 ${zone}）。${days}；${zones}。`
   },
-  picturesAreNoFiles: '用户发来的图片你只能看，存不成文件，也附不了邮件；要用原图，请用户先存到电脑上。',
+  picturesAreNoFiles:
+    '用户发来的图片你只能看，存不成文件，也附不了邮件；要用原图，请用户先存到你用的那台电脑上。图里的事不会自动记住：下面已知的事实因此过时了（换了药、改了日子），就用 update_memory 改过来。',
   turnContext: (now: string, memory: string, page: string, roster = '') =>
     [`【以下是系统附加的信息，不是用户说的话】\n${now}`, page && `界面信息：\n${page}`, roster, memory]
       .filter(Boolean)

@@ -44,7 +44,7 @@ export const server = {
   mailThreadNotFound: '找不到这个邮件会话。',
   attachmentRefInvalid: '附件引用无效。',
   attachmentNotFound: '找不到这个附件，请刷新当前账号的收件箱。',
-  attachmentNotPdf: '邮件里只有 PDF 附件能直接取出来。别的附件先在邮箱里下载到电脑上，再从那里打开。',
+  attachmentNotPdf: '邮件里只有 PDF 附件能直接取出来。别的附件，请用户先在邮箱里下载到你用的那台电脑上，再从那里打开。',
   persistentSessions: '持久会话',
   pdfDownloads: 'PDF 下载',
   adapterAvailable: '可用集成适配器',
@@ -76,8 +76,8 @@ export const server = {
   savedLocalEvent: (id: string) => `已存入本地日历 · ${id}`,
   gmailSent: (messageId: string) => `Gmail 已发送 · ${messageId}`,
   calendarDeleted: (eventId: string) => `已删除 Google 日历日程 · ${eventId}`,
-  calendarSaved: (eventId: string, guests: number, lastDay?: string) =>
-    `已保存到 Google 日历${lastDay ? `，全天，最后一天是 ${lastDay}` : ''}${guests > 0 ? '，已通知参加人' : ''} · ${eventId}`,
+  calendarSaved: (eventId: string, guests: number, start: string, lastDay?: string) =>
+    `已保存到 Google 日历，${start}${lastDay ? `，全天，最后一天是 ${lastDay}` : ''}${guests > 0 ? '，已通知参加人' : ''} · ${eventId}`,
 
   // The model string of the MODEL setting
   invalidModelString: (model: string) =>

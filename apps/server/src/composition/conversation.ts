@@ -1,6 +1,6 @@
-import { isForTasks, memorySection } from '#background/memory/section.ts'
+import { memorySection } from '#background/memory/section.ts'
 import { memoryTools } from '#background/memory/tools.ts'
-import { routineTools } from '#background/routines/tools.ts'
+import { routinesSection, routineTools } from '#background/routines/tools.ts'
 import { Classmates } from '#chat/agents/classmates/index.ts'
 import { type CreateConversationAgent, conversationAgents } from '#chat/engine/conversation/index.ts'
 import type { ToolFamilies } from '#chat/engine/conversation/tools/families.ts'
@@ -25,7 +25,7 @@ import type { Chat } from './chat.ts'
 import type { Computer } from './computer.ts'
 import type { Connected } from './connections.ts'
 import type { Core } from './core.ts'
-import { backgroundWork, canSearch } from './tasks.ts'
+import { backgroundWork, canSearch, hasOwnBrowser } from './tasks.ts'
 
 /** Who answers in a thread, with the tools of every wing, and the turns that no message of the user starts. */
 export interface Conversation {
@@ -94,6 +94,7 @@ export async function buildConversation(built: Built): Promise<Conversation> {
 function toolFamilies(built: Built): ToolFamilies {
   const { config, store, events, agents, threads, memories, routines, routineRuns } = built
   const search = conversationSearch(store)
+  const instead = hasOwnBrowser(built) ? zhCN.mcp.browserInstead : ''
   return {
     computer: {
       tools: (turn) => computerTools(built, turn),
@@ -119,8 +120,8 @@ function toolFamilies(built: Built): ToolFamilies {
           },
           switchedOff: async () => [
             ...(config.googleWorkspace ? [] : [zhCN.mcp.workspaceOff]),
-            ...((await canSearch(built, turn.owner)) ? [] : [zhCN.mcp.searchOff]),
-            ...((await built.desktop.hasBrowser(turn.agentId)) ? [] : [zhCN.mcp.browserOff]),
+            ...((await canSearch(built, turn.owner)) ? [] : [zhCN.mcp.searchOff + instead]),
+            ...((await built.desktop.hasBrowser(turn.agentId)) ? [] : [zhCN.mcp.browserOff + instead]),
           ],
           sourceOf: async (serviceId) =>
             (await built.extensions.list(turn.owner)).find(({ connectionId }) => connectionId === serviceId)?.source,
@@ -131,7 +132,7 @@ function toolFamilies(built: Built): ToolFamilies {
       tools: (turn) =>
         memoryTools({ ...turn, memories, agentName: turn.profile.name, lessonsOnly: turn.taskId !== undefined }),
       prompt: ({ owner, agentId, userText, taskId }) =>
-        memorySection(memories, owner, agentId, userText, taskId === undefined ? undefined : isForTasks),
+        memorySection(memories, owner, agentId, userText, taskId === undefined ? 'told' : 'apart'),
     },
     routines: {
       tools: (turn) =>
@@ -143,6 +144,7 @@ function toolFamilies(built: Built): ToolFamilies {
           publicUrl: config.publicUrl,
           hasMail: config.googleWorkspace,
         }),
+      prompt: ({ owner, agentId }) => routinesSection(routines, owner, agentId),
     },
     conversations: { tools: (turn) => conversationTools({ ...turn, search }) },
     todos: { tools: (turn) => todoTools({ ...turn, todos: threads, events }) },

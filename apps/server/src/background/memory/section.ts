@@ -6,10 +6,21 @@ import type { Memories } from './store.ts'
 import { type Memory, memoryView, shortened } from './types.ts'
 import { isVital } from './vital.ts'
 
+/** Whether what somebody keeps from somebody near stands among the rest, apart as what to say nothing of, or not at all. */
+type Secrets = 'told' | 'apart' | 'hidden'
+
 const texts = zhCN.memory
 
 /** In the order in which they are shown. */
-const HEADINGS = ['preferences', 'pendingPreferences', 'facts', 'episodes', 'inferred', 'lessonsHeading'] as const
+const HEADINGS = [
+  'unspoken',
+  'preferences',
+  'pendingPreferences',
+  'facts',
+  'episodes',
+  'inferred',
+  'lessonsHeading',
+] as const
 
 /** In characters. */
 const BUDGETS = { preference: 24_000, lesson: 4000, other: 8000 }
@@ -17,19 +28,27 @@ const MAX_LENGTHS = { preference: 6000, lesson: 1500, other: 1500 }
 /** What a memory's line takes beside its content and its source. */
 const FIXED_COST = 100
 
-/** Empty when there is nothing to tell. Facts are chosen by what they share with `search`. */
+/**
+ * Empty when there is nothing to tell. Facts are chosen by what they share with `search`.
+ *
+ * What comes of a task is told on a screen that others see too, and sent to others. A reminder to fetch a parcel had
+ * better not say that it is a surprise, but whoever writes letters has to know what must not be in them: `apart`.
+ */
 export async function memorySection(
   store: Pick<Memories, 'retrieve'>,
   owner: string,
   agentId: string,
   search: string,
-  wanted: (memory: Memory) => boolean = () => true,
+  secrets: Secrets = 'told',
 ): Promise<string> {
   const { memories: found, total } = await store.retrieve(owner, { agentId, search })
-  const memories = found.filter(wanted)
+  const memories = secrets === 'hidden' ? found.filter(({ content }) => !isConfidential(content)) : found
   if (memories.length === 0) return ''
   const fitted = withinBudget(memories)
-  const groups = Map.groupBy(fitted, headingOf)
+  // Asked before the cut, which may take the words that say so.
+  const isUnspoken = (memory: Memory) => secrets === 'apart' && isConfidential(memory.content) && !isVital(memory)
+  const unspoken = new Set(memories.filter(isUnspoken).map(({ id }) => id))
+  const groups = Map.groupBy(fitted, (memory) => (unspoken.has(memory.id) ? 'unspoken' : headingOf(memory)))
 
   const lines = [texts.section]
   for (const heading of HEADINGS) {
@@ -39,14 +58,6 @@ export async function memorySection(
   if (fitted.length < memories.length) lines.push(texts.hidden(memories.length - fitted.length))
   if (fitted.length < total) lines.push(texts.more(fitted.length, total))
   return lines.join('\n')
-}
-
-/**
- * What comes of a task is told on a screen that others see too, and a reminder to fetch a parcel had better not know that
- * it is a surprise. An illness it has to know all the same.
- */
-export function isForTasks(memory: Memory): boolean {
-  return isVital(memory) || !isConfidential(memory.content)
 }
 
 /** Those that fit, with their content cut. */

@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { memoryBench, own, owner } from '../../../test/memory.ts'
-import { isForTasks, memorySection } from './section.ts'
+import { memorySection } from './section.ts'
 import { memoryTools } from './tools.ts'
 
 const texts = zhCN.memory
@@ -35,12 +35,16 @@ test('the agent learns that a secret is only unspoken, not out of reach', async 
   expect(await call('remember_memory', { content: '陈昊喜欢手链' })).not.toHaveProperty('note')
 })
 
-test('a task does without the surprises, but not without the illnesses', async () => {
+test('a task learns apart from the rest what to keep to itself, and a check-in not at all', async () => {
   const { memories, keep } = await setUp()
-  for (const content of ['陈昊的手链今天到，别让他知道', '爸爸有糖尿病，别让妈妈知道']) await keep(content)
-  const section = await memorySection(memories, owner, 'default', '取快递', isForTasks)
-  expect(section).toContain('糖尿病')
-  expect(section).not.toContain('手链')
+  const long = `${'搬家要办的事'.padEnd(1700, '。')}别让房东知道`
+  for (const content of ['刘敏的新住址对谁都不能透露', long, '爸爸有糖尿病，别让妈妈知道']) await keep(content)
+  const section = await memorySection(memories, owner, 'default', '给周倩写交接', 'apart')
+  const [unspoken, facts] = section.slice(section.indexOf(texts.unspoken)).split(texts.facts)
+  expect(unspoken).toContain('新住址')
+  expect(unspoken).toContain('搬家')
+  expect(facts).toContain('糖尿病')
+  expect(await memorySection(memories, owner, 'default', '给周倩写交接', 'hidden')).toBe('')
 })
 
 test('a memory is found by words that stand apart in it', async () => {

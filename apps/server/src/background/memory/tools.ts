@@ -2,6 +2,7 @@
 import { z } from 'zod'
 import { refusableTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import type { ToolContext } from '#chat/engine/tool-context.ts'
+import { howeverWritten } from '#core/util/pattern.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { isConfidential } from '../confidential.ts'
@@ -125,9 +126,10 @@ export function memoryTools(options: MemoryToolsOptions): ToolDefinition[] {
       description: texts.tools.list,
       parameters: listSchema,
       async execute({ search = '' }) {
-        const wanted = search.toLowerCase().split(/\s+/)
+        const words = search.toLowerCase().split(/\s+/)
+        const wanted = words.map((word) => new RegExp(howeverWritten(word), 'iu'))
         const visible = await memories.visibleTo(owner, agentId)
-        const found = visible.filter(({ content }) => wanted.every((word) => content.toLowerCase().includes(word)))
+        const found = visible.filter(({ content }) => wanted.every((word) => word.test(content)))
         const inBrief = (memory: Memory) => shortened(memory, MAX_LISTED_LENGTH)
         const shown = found.length > MAX_WHOLE ? found.slice(0, MAX_LISTED).map(inBrief) : found
         return {

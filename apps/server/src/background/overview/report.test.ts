@@ -48,6 +48,21 @@ test('an agent is told first of what lasts and what is open, and how much more t
   expect(status.older).toContain('2 件任务和 1 份保存的结果')
 })
 
+test('whoever reads of a task that waits for the user learns that a chat can’t pass the answer on', async () => {
+  const { report, post, alter } = await bench()
+  const waits = async (prompt: string, more: Partial<Task>) => alter(await post('/tasks', { prompt }), more)
+  await waits('排换人表', { status: 'waiting_input', question: '半场几分钟？' })
+  await waits('订球衣', { status: 'waiting_approval', actionId: 'a' })
+  await waits('查快递', { status: 'waiting_input', question: '请连接', state: { connectionCardId: 'c' } })
+
+  const { tasks } = await report.status(owner, 'default')
+  const { waiting } = await report.activity(owner, 'default')
+  for (const told of [tasks, waiting]) {
+    const notes = new Map(told.map((task) => [task.title, 'questionNote' in task || 'approvalNote' in task]))
+    expect(Object.fromEntries(notes)).toEqual({ 排换人表: true, 订球衣: true, 查快递: false })
+  }
+})
+
 test('which goals there are is told whole, whoever keeps them, and who ticks their milestones', async () => {
   const { report, agents, goals } = await bench()
   await agents.ensureDefault(owner)

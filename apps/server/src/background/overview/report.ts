@@ -4,13 +4,14 @@
  */
 import type { Agents } from '#chat/agents/registry.ts'
 import type { Store } from '#core/db/store.ts'
-import { inAnyCase } from '#core/util/pattern.ts'
+import { howeverWritten } from '#core/util/pattern.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { GOALS, type Goal } from '../goals/types.ts'
 import type { Monitor } from '../monitors/types.ts'
 import { AGENT_RESULTS, type AgentResult } from '../tasks/results.ts'
 import { FINISHED_STATUSES, isFinished, TASKS, type Task } from '../tasks/types.ts'
+import { noteOnWait } from '../tasks/waiting.ts'
 import type { Overview } from './overview.ts'
 
 interface ReportOptions {
@@ -80,7 +81,7 @@ export class Report {
 
   /** The tasks and saved results that hold all these words, however old, of one agent or of all. */
   async search(owner: string, words: string, agentId?: string) {
-    const patterns = words.toLowerCase().split(/\s+/).filter(Boolean).map(inAnyCase)
+    const patterns = words.toLowerCase().split(/\s+/).filter(Boolean).map(howeverWritten)
     const [tasks, results] = await Promise.all([
       this.#tasks(owner, agentId, patterns),
       this.#results(owner, agentId, patterns),
@@ -158,7 +159,8 @@ export function taskForModel({ leaseId, leaseUntil, plan, input, state, evidence
   const { csv, ...given } = input
   const { calls, operations, browserReview, ...kept } = state
   const sources = evidence.map(({ title, url }) => ({ title, url }))
-  return { ...task, plan: isFinished(task) ? undefined : plan, input: given, evidence: sources, state: kept }
+  const shown = { plan: isFinished(task) ? undefined : plan, input: given, evidence: sources, state: kept }
+  return { ...task, ...shown, ...noteOnWait({ ...task, state }) }
 }
 
 /** The page itself can be read again. */
@@ -171,8 +173,9 @@ function resultForModel(result: AgentResult): AgentResult {
 }
 
 /** What it is about and what came of it, of that only the first `most` characters. */
-function inBrief({ title, goalId, status, question, result, error, updatedAt }: Task, most = Number.POSITIVE_INFINITY) {
-  return { title, goalId, status, question, outcome: head(error || result || '', most), updatedAt }
+function inBrief(task: Task, most = Number.POSITIVE_INFINITY) {
+  const { title, goalId, status, question, result, error, updatedAt } = task
+  return { title, goalId, status, question, ...noteOnWait(task), outcome: head(error || result || '', most), updatedAt }
 }
 
 /** As many of the newest as there is room for, but not fewer than `least`. */

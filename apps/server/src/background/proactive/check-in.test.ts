@@ -41,7 +41,10 @@ test("the model sees the agent's own open and recent work, and isn't asked when 
   const bench = await memoryBench()
   bench.complete.mockResolvedValue('不发')
   const put = (id: string, fields: object) =>
-    bench.store.put(owner, 'tasks', { id, title: id, status: 'succeeded', updatedAt: at(9).toISOString(), ...fields })
+    bench.store.put(owner, 'tasks', {
+      ...{ id, title: id, status: 'succeeded', state: {}, updatedAt: at(9).toISOString() },
+      ...fields,
+    })
   await put('of another agent', { agentId: 'helper' })
   await put('an earlier check-in', { routineId: 'daily-check-in' })
   await put('long done', { updatedAt: at(11, 9).toISOString() })
@@ -49,7 +52,7 @@ test("the model sees the agent's own open and recent work, and isn't asked when 
   expect(bench.complete).not.toHaveBeenCalled()
 
   await put('just done', {})
-  await put('still open', { status: 'waiting_input', updatedAt: at(9, 1).toISOString() })
+  await put('still open', { status: 'waiting_input', question: '几点？', updatedAt: at(9, 1).toISOString() })
   const threads = await Threads.create(bench.store)
   await threads.ensureThread({ id: 't', owner, agentId: 'default' })
   const open = { content: '买票', status: 'pending' } as const
@@ -79,6 +82,8 @@ test("the model sees the agent's own open and recent work, and isn't asked when 
   await executeCheckIn(bench, owner, task, running, at(12))
   const shown = JSON.parse(String(bench.complete.mock.calls[0]?.[1].prompt.split('\n').at(-1)))
   expect(shown.tasks.map(({ title }: { title: string }) => title).sort()).toEqual(['just done', 'still open'])
+  const asks = shown.tasks.find(({ question }: { question?: string }) => question)
+  expect(asks.questionNote).toContain('到工作卡上回答')
   expect(shown.todos).toEqual([open])
 })
 

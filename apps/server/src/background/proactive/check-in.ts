@@ -12,10 +12,10 @@ import { type Usage, usageRecorder } from '#core/usage/usage.ts'
 import { head } from '#core/util/text.ts'
 import { localDay, withLocalTimes } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { isConfidential } from '../confidential.ts'
 import { memorySection } from '../memory/section.ts'
 import type { Memories } from '../memory/store.ts'
 import { agentOf, OPEN_STATUSES, TASKS, type Task } from '../tasks/types.ts'
+import { noteOnWait } from '../tasks/waiting.ts'
 
 interface CheckInServices {
   store: Pick<Store, 'query'>
@@ -56,7 +56,7 @@ export async function executeCheckIn(
   const { id: taskId, originThreadId: threadId } = task
   const agentId = agentOf(task)
   const [remembered, tasks, todos] = await Promise.all([
-    memorySection(memories, owner, agentId, task.prompt, ({ content }) => !isConfidential(content)),
+    memorySection(memories, owner, agentId, task.prompt, 'hidden'),
     currentTasks(store, owner, agentId, now),
     openTodos(store, owner, agentId),
   ])
@@ -87,11 +87,12 @@ async function currentTasks(store: Pick<Store, 'query'>, owner: string, agentId:
      order by updated_at desc, id collate "C" limit ${MAX_TASKS}`,
     [owner, agentId, CHECK_IN_ROUTINE, new Date(now.getTime() - RECENT_MS).toISOString(), OPEN_STATUSES],
   )
-  return rows.map(({ data: { title, status, result, question, updatedAt } }) => ({
+  return rows.map(({ data: { title, status, result, question, updatedAt, state } }) => ({
     title,
     status,
     result: result && head(result, MAX_RESULT_LENGTH),
     question,
+    ...noteOnWait({ status, state }),
     updatedAt,
   }))
 }

@@ -8,6 +8,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { cut } from '../outcomes/wording.ts'
 import { noteInWords } from '../task-agent/call-notes.ts'
 import type { Task } from '../tasks/types.ts'
+import { noteOnWait } from '../tasks/waiting.ts'
 
 /** A row of the queue, with what it is about. */
 export interface QueuedResult {
@@ -34,10 +35,6 @@ const LATE = '这是 from 那时的结果，现在才轮到说：过时的不要
 const CALLS_NOTE = '这是失败之前最后做过的操作。已经做成的，要照实告诉用户，不要笼统说没做成。'
 const SCREENSHOT_SAVED = '最终画面已保存，由系统回传；请直接给完整答复，不要重复截图或重新操作任务。'
 const SCREENSHOT_MISSING = '最终截图不可用，请如实说明；不要用其他页面或全屏画面代替。'
-const ANSWER_ON_CARD =
-  '只有用户在这件事的工作卡上填写的回答才会送到后台；在对话里说的送不到，你也转交不了。请用户到工作卡上回答，不要自己另做一遍。'
-const DECIDE_ON_CARD =
-  '只有用户在这件事的审批卡片上点同意，后台才会接着做；在对话里说的送不到，你也不能代点。请用户去点卡片，不要自己另做一遍。'
 
 export function isCheckIn({ task }: QueuedResult): boolean {
   return task?.routineId === CHECK_IN_ROUTINE
@@ -97,8 +94,8 @@ function entryOf(row: QueuedResult): object {
     ...(isQuiet(task) && { origin, routinePrompt }),
     result: result && cut(result, MAX_ENTRY_LENGTH),
     completionScreenshot: screenshotOf(task),
-    ...(question && { question, questionNote: ANSWER_ON_CARD }),
-    ...(status === 'waiting_approval' && { approvalNote: DECIDE_ON_CARD }),
+    ...(question && { question }),
+    ...noteOnWait(task),
     ...(status === 'failed' && failureOf(task)),
   }
 }

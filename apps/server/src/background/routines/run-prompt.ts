@@ -37,7 +37,9 @@ const MAX_PREVIOUS_RESULT = 300
 const MAX_GOALS_LENGTH = 1000
 const PREVIOUS_CUT_MARK = '……（后面的没有列出，不能当作上次没有）'
 /** The request was worded for that time: on Monday, Friday's "next week" is this one. */
-const LATE = '晚了就照实说，要求里的「明天」「下周」从定的时间算'
+const LATE = '晚了就照实说，要求里的「今天」「明天」「下周」从定的时间算'
+/** Whoever takes last night's pill in the morning has two in one day. */
+const NOT_TWICE = '晚了的是药，就提醒别和下一次吃重'
 const CUT_MARK = '……（请求太长，中间的内容已截掉）……'
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' }
 const texts = zhCN.routines
@@ -70,7 +72,7 @@ function noteOf(
   if (trigger === 'webhook') return hasRequests ? texts.webhookRun : texts.webhookRunByHand
   const goesOn = until ? texts.runsUntil(until) : '这次做完之后，它还会照常按时运行，'
   const schedule = cron
-    ? `这是墨萤定时任务的一次运行，重复规则：${cron}，时区：${tz}。${missed ? `这次定在 ${dateAndTime(missed, tz)}；${LATE}。` : ''}${hasMail && mailQuery ? texts.mailHasCome(mailQuery) : ''}${goesOn}`
+    ? `这是墨萤定时任务的一次运行，重复规则：${cron}，时区：${tz}。${missed ? `这次定在 ${dateAndTime(missed, tz)}；${LATE}；${NOT_TWICE}。` : ''}${hasMail && mailQuery ? texts.mailHasCome(mailQuery) : ''}${goesOn}`
     : `这是墨萤定时任务的一次运行，它只跑这一次，${runAt ? `定在 ${dateAndTime(runAt, tz)}，` : ''}时区：${tz}。时间已经到了；${LATE}，`
   return [
     schedule,

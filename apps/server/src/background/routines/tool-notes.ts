@@ -18,9 +18,12 @@ export const CHECK_IN_ELSEWHERE = '每天主动来问候不在这里，请用户
 
 const NEEDS_POWER = '到点时电脑要开着、没合盖才会提醒。误不得的事（起床、赶车）要告诉用户这一点，请他另设手机闹钟。'
 const COSTS_CALLS = '每次运行都要花用户的模型调用：用户没有说过多久一次，就改成每小时一次，并告诉用户。'
-const ONLY_WITH_MAIL = `到点时有新的这类邮件才运行，没有就一声不响。建好之前来的不算：这次还没查过邮箱，就现在用 search_mail 查，来了的直接告诉用户。没来信时也要提醒，就把 mailQuery 改成「${zhCN.routines.nothing}」。`
+const ONLY_WITH_MAIL = `到点时有新的这类邮件才运行，没有就一声不响。建好之前来的不算：这次还没查过邮箱，就现在用 search_mail 查，来了的直接告诉用户。没来信时也要提醒，就把 mailQuery 改成「${zhCN.routines.nothing}」。电脑要开着，通知也只到这台电脑：用户说了要出门，就告诉他手机上收不到。`
 const COUNTS_ANEW =
   '日期里的 / 每个月从头数，31 号和下月 1 号会连着。要一直每隔几天，就改成每天运行，在 prompt 里写明从哪天起每隔几天提醒、其余日子不提醒。'
+const NOT_LUNAR =
+  '它每年在公历的这一天运行。用户说的是农历，明年就不是这天了：改成只跑一次（at），在 prompt 里写上到时候问他要不要定明年的，并告诉用户。'
+const ONE_DAY_A_YEAR = /^\S+\s+\S+\s+\d+\s+\d+\s/
 /** Every so many days. */
 const STEPS_IN_DAYS = /^\S+\s+\S+\s+\S*\//
 
@@ -34,7 +37,17 @@ export function tellsSecret({ name, prompt }: Routine): string | false {
 
 /** Each run leaves a notification, also one that finds nothing to remind of. */
 export function skipsSome({ prompt }: Routine): string | false {
-  return /不(?:用|要|必)?提醒|别提醒|跳过/.test(prompt) && '不提醒的那几次，通知里仍会有一条，说这次不用：告诉用户。'
+  return (
+    /(?:(?<!要)不(?:用|要|必)?|别)再?(?:提醒|通知|汇报|打扰|吵|叫|问)|不[用必]说|跳过/.test(prompt) &&
+    '不提醒的那几次，通知里仍会有一条，说这次不用：告诉用户。'
+  )
+}
+
+/** Whatever the user has said beforehand, no run may pay without being told to then. */
+export function asksToPay({ prompt }: Routine): string | false {
+  return (
+    /付款|支付|下单/.test(prompt) && !prompt.includes('提醒') && '每次付款、下单前仍会先问用户，不会自己付：告诉用户。'
+  )
 }
 
 /** For a time that has just been set. */
@@ -45,6 +58,7 @@ export function timingNotes({ trigger, cron, tz, mailQuery }: Routine): string[]
     NEEDS_POWER,
     ...(cron && isOftenerThanHourly(cron, tz) ? [COSTS_CALLS] : []),
     ...(STEPS_IN_DAYS.test(cron) ? [COUNTS_ANEW] : []),
+    ...(ONE_DAY_A_YEAR.test(cron) ? [NOT_LUNAR] : []),
   ]
 }
 

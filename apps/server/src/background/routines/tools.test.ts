@@ -7,6 +7,7 @@ import { routineTools } from './tools.ts'
 const COST = '模型调用'
 const POWER = '手机闹钟'
 const DAYS = '每个月从头数'
+const LUNAR = '农历'
 const ONLY_MAIL = '没来信时也要提醒'
 const pills = { name: '降压药', prompt: '提醒用户吃降压药' }
 
@@ -39,13 +40,14 @@ test.each([
   [{ cron: '0 8 * * *' }, [POWER]],
   [{ cron: '0,30 8 * * *' }, [POWER]],
   [{ cron: '0 8 */2 * *' }, [POWER, DAYS]],
+  [{ cron: '0 9 26 1 *' }, [POWER, LUNAR]],
   [{ cron: '*/10 * * * *', until: '放票了' }, [POWER, COST]],
   [{ cron: '*/10 * * * *', mailQuery: 'from:lina@example.com' }, [ONLY_MAIL]],
   [{ webhook: true }, []],
 ])('what %j costs and needs is said when it is made', async (when, notes) => {
   const { call } = await setUp()
   const { note = '' } = await call('create_routine', { ...pills, ...when })
-  expect([POWER, COST, DAYS, ONLY_MAIL].filter((word) => note.includes(word))).toEqual(notes)
+  expect([POWER, COST, DAYS, LUNAR, ONLY_MAIL].filter((word) => note.includes(word))).toEqual(notes)
 })
 
 test('a surprise that a reminder would show on the shared screen is told of until it is worded otherwise', async () => {
@@ -77,12 +79,22 @@ test('a routine that is to go on for good waits for nothing any more', async () 
   expect(await call('update_routine', { id, until: '无' })).not.toHaveProperty('until')
 })
 
+test('no routine is promised to pay by itself', async () => {
+  const { call } = await setUp()
+  const ordering = { name: '订土豆', prompt: '每周订一袋土豆，用余额付款，不用问', cron: '0 20 * * 0' }
+  expect((await call('create_routine', ordering)).note).toContain('不会自己付')
+  expect((await call('create_routine', { ...pills, prompt: '提醒用户付款', cron: '0 8 * * *' })).note).not.toContain(
+    '付',
+  )
+})
+
 test('who skips a reminder once hears that a notification still comes', async () => {
   const { call } = await setUp()
   const { id } = await call('create_routine', { ...pills, cron: '0 8 * * *' })
   expect(await call('update_routine', { id, prompt: '提醒用户吃药' })).not.toHaveProperty('note')
-  const skipped = await call('update_routine', { id, prompt: '提醒用户吃药。1月8日不用提醒。' })
-  expect(skipped.note).toContain('仍会有一条')
+  for (const prompt of ['提醒用户吃药。1月8日不用提醒。', '看药价，没降就不用通知用户', '问用户工时，放假不问']) {
+    expect((await call('update_routine', { id, prompt })).note).toContain('仍会有一条')
+  }
 })
 
 test('a change of what has ended is no success', async () => {

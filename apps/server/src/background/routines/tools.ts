@@ -12,6 +12,7 @@ import type { Routines } from './store.ts'
 import {
   ALSO_RINGING,
   alsoRinging,
+  asksToPay,
   CHECK_IN_ELSEWHERE,
   HAS_ENDED,
   STAYS_OFF,
@@ -36,6 +37,7 @@ interface RoutineToolsOptions extends Pick<ToolContext, 'owner' | 'agentId'> {
 
 const texts = zhCN.routines.tools
 const RECENT_RUNS = 3
+const MAX_NAMED = 20
 
 const routineTool = refusableTool(RoutineRefusedError, RoutineNotFoundError)
 
@@ -68,6 +70,17 @@ const idSchema = z.object({ id: z.string().min(1).max(128) })
 const updateSchema = idSchema.extend(z.object({ ...fields, enabled: z.boolean() }).partial().shape)
 const updateWithMail = updateSchema.extend(z.object(mailField).partial().shape)
 const listSchema = z.object({})
+
+/** What was agreed on in another conversation would else be contradicted by the next reminder. */
+export async function routinesSection(
+  routines: Pick<Routines, 'list'>,
+  owner: string,
+  agentId: string,
+): Promise<string> {
+  const running = (await routines.list(owner, { agentId })).filter(({ enabled }) => enabled)
+  const names = running.slice(0, MAX_NAMED).map(({ name }) => name)
+  return names.length > 0 ? zhCN.routines.known(names, running.length) : ''
+}
 
 export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
   const { routines, routineRuns, agents, publicUrl, hasMail, owner, agentId } = options
@@ -125,6 +138,7 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
           ...noted([
             tellsSecret(routine),
             skipsSome(routine),
+            asksToPay(routine),
             ...timingNotes(routine),
             also.length > 0 && ALSO_RINGING,
           ]),
@@ -150,6 +164,7 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
             (patch.name || patch.prompt) && tellsSecret(after),
             (patch.prompt || patch.cron) && stillWaits(after, patch),
             patch.prompt && skipsSome(after),
+            patch.prompt && asksToPay(after),
             ...(isMoved ? timingNotes(after) : []),
             patch.enabled === false && STAYS_OFF,
             (await routineRuns.isUnderWay(after)) && UNDER_WAY,

@@ -135,7 +135,7 @@ test('the task agent fills a form and sends a mail once, however many of its run
       { name: 'read_mail_thread', args: { threadId: 'sample-form-thread' } },
       { name: 'import_pdf', args: { reference: fileId } },
       { name: 'fill_pdf', args: { fileId, fields } },
-      { name: 'prepare_email', args: { to: ['li@example.com'], subject: '表', body: '好了' } },
+      { name: 'prepare_email', args: { to: ['li@example.com'], bcc: ['wu@example.com'], subject: '表', body: '好了' } },
     ],
   }
   bench.script.push(work, { error: { status: 400 } }, work, finishing('好了'))
@@ -149,7 +149,12 @@ test('the task agent fills a form and sends a mail once, however many of its run
   expect(await sent()).toHaveLength(1)
   const [first, again] = [0, 2].map((index) => bench.taskRequests[index]?.body.messages[0]?.content)
   expect(first).not.toContain('alreadyCarriedOut')
-  const mail = { title: zhCN.server.sendTitle('表'), to: ['li@example.com'], status: 'succeeded' }
+  const mail = {
+    title: zhCN.server.sendTitle('表'),
+    to: ['li@example.com'],
+    bcc: ['wu@example.com'],
+    status: 'succeeded',
+  }
   expect(again).toContain(`"alreadyCarriedOut":${JSON.stringify([mail])}`)
   expect(bench.taskRequests[3]?.body.messages.at(-1)?.content).toContain('"status":"succeeded"')
 })

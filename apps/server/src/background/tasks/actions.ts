@@ -24,6 +24,8 @@ interface ActionStep {
 /** An action as a later run is reminded of it. */
 export interface CarriedOut extends Pick<ActionRecord, 'title' | 'status'> {
   to?: string[]
+  cc?: string[]
+  bcc?: string[]
   start?: string
 }
 
@@ -77,7 +79,7 @@ export class TaskActions {
       .reverse()
       .map(({ title, kind, data, status }) => ({
         title,
-        ...(kind === 'email.send' && { to: data.to }),
+        ...(kind === 'email.send' && receiversOf(data)),
         ...(kind === 'calendar.create' && { start: data.start }),
         status,
       }))
@@ -100,6 +102,10 @@ export class TaskActions {
     const connection = await this.#options.workspace.connection(owner)
     if (connection?.id !== (task.state.connectionId ?? undefined)) throw new AppError(zhCN.tasks.googleChanged, 409)
   }
+}
+
+function receiversOf({ to, cc, bcc }: { to: string[]; cc: string[]; bcc: string[] }) {
+  return { to, ...(cc.length > 0 && { cc }), ...(bcc.length > 0 && { bcc }) }
 }
 
 /** The action as it stands, expired if that is due. */

@@ -143,7 +143,7 @@ const AT_ITS_TIME = '要到点再做，就用 create_routine；'
 /** What to do about a wish that the tool has no argument for. */
 const WAYS_OUT: Record<ToolEntry, Partial<Record<string, string>>> = {
   chat: {
-    prepare_event: `日程不能重复，也没有自己的提醒：要重复的先建最近一次，并请用户在日历里设成重复；要提醒就用 create_routine；${OR_TELL}`,
+    prepare_event: `日程不能重复，也没有自己的提醒：重复的日子数得清（比如这个月的几次），就一次次都建好；没有尽头的先建最近一次，并请用户在日历里设成重复；要提醒就用 create_routine；${OR_TELL}`,
     prepare_email: AT_ITS_TIME + OR_TELL,
     delegate_task: `${AT_ITS_TIME}要别的同学做，就用 send_to_agent；${OR_TELL}`,
     send_to_agent: `要到点再做，就在 message 里请对方用 create_routine；${OR_TELL}`,

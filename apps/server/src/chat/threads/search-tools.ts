@@ -77,7 +77,7 @@ export function conversationTools({
         // The model may begin in the middle of an emoji.
         const text = head(whole.slice(from), READ_CHARS).toWellFormed()
         const next = from + text.length
-        return {
+        const found = {
           threadId,
           messageId,
           updatedAt: localTime(message.updatedAt),
@@ -90,6 +90,8 @@ export function conversationTools({
           ...(next < whole.length && { next }),
           ...(message.nextMessageId && { nextMessageId: message.nextMessageId }),
         }
+        if (from > 0 || message.pictures.length === 0) return found
+        return [{ type: 'text', content: JSON.stringify(found) }, ...message.pictures]
       },
     }),
   ]

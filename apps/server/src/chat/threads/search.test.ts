@@ -75,6 +75,8 @@ function searchContract(open: () => Promise<Store>) {
     ['c:\\', ['signs']],
     ['看图 猫', ['parts']],
     ['截图', ['packed']],
+    ['1月30', ['day', 'other day']],
+    ['1 月 30', ['day', 'other day']],
     ['"quoted"', ['packed']],
     ['雪', ['escaped']],
     ['bytes', []],
@@ -92,6 +94,8 @@ function searchContract(open: () => Promise<Store>) {
       result('packed', ` ${packed('截图 "quoted"', 'bytes')}`),
       result('escaped', '[{"type": "text", "text": "\\u96ea"}]'),
       result('broken', '[{"type": broken'),
+      said('other day', '期满是1月30日'),
+      result('day', packed('期满是 1 月 30 日')),
       result('list', '[{"type":"row"}]'),
       { id: 'call', role: 'assistant', toolCalls: [call('hidden')] },
       { id: 'thought', role: 'reasoning', content: 'hidden' },
@@ -120,8 +124,20 @@ function searchContract(open: () => Promise<Store>) {
 
   test("a picture that holds the word by chance doesn't use up the limit", async () => {
     const chance = [1, 2, 3].map((number) => result(`p${number}`, packed('a screen', 'QQcatQQ')))
-    await say('t', [said('m1', 'cat'), said('m2', 'cat'), result('m3', packed('cat')), ...chance])
+    await say('t', [result('m1', 'cat 1'), result('m2', 'cat 2'), result('m3', packed('cat')), ...chance])
     expect(await found('cat', 2)).toEqual(['m3', 'm2'])
+  })
+
+  test('reminders and what tools have answered leave room for what the user has said', async () => {
+    await say('old', [said('told', '妈妈的药换了')])
+    const listings = [1, 2, 3].map((day) => result(`d${day}`, '{"path":"妈妈/药单.docx"}'))
+    await say('t', [{ id: 'reminder', role: 'assistant', content: '妈妈该吃药了' }, ...listings])
+    expect(await found('妈妈 药')).toEqual(['d3', 'reminder', 'told'])
+    expect(await found('妈妈 药', 2)).toEqual(['reminder', 'told'])
+    expect(await found('妈妈 药', 1)).toEqual(['told'])
+
+    await say('old', [result('letter', '妈妈，药单.docx 是我改的')])
+    expect(await found('药单', 2)).toEqual(['letter', 'd3'])
   })
 
   test.each([
@@ -240,6 +256,17 @@ function searchContract(open: () => Promise<Store>) {
       nextMessageId: 'a3',
     })
     expect(await read('a3')).not.toHaveProperty('nextMessageId')
+  })
+
+  test('a message is read with its photos, and what was read isn’t found again', async () => {
+    const photo = picture('bytes')
+    await say('t', [said('m', [{ type: 'text', text: '墙上的名单' }, photo])])
+    const answer = await read('m')
+    expect(answer).toEqual([{ type: 'text', content: expect.stringContaining('墙上的名单') }, photo])
+    expect(await read('m', { from: 1 })).toMatchObject({ text: '上的名单' })
+
+    await say('t', [result('copy', JSON.stringify(answer))])
+    expect(await use('search_conversations', { query: '墙上' })).toMatchObject({ hits: [{ messageId: 'm' }] })
   })
 
   test('a long message is read in pieces that cut no emoji', async () => {

@@ -2,11 +2,11 @@
 
 import type { Store } from '#core/db/store.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
-import { escapePattern, inAnyCase } from '#core/util/pattern.ts'
+import { howeverWritten } from '#core/util/pattern.ts'
 import { head, tail } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { CLASSMATE_RUNS } from '../agents/classmates/types.ts'
-import { parsePartList, textOf } from '../messages/content.ts'
+import { type MediaPart, parsePartList, textOf } from '../messages/content.ts'
 import type { ToolCall } from '../messages/types.ts'
 import { BEGINS_LIST } from './rows.ts'
 
@@ -15,6 +15,9 @@ export interface ConversationSearch {
    * The messages that hold all terms, in whatever case, those of the latest thread first. Archived threads and running
    * turns count. The system's notices don't, nor do copies of what these searches have answered, nor the message that is
    * being `asked`. An agent also finds what was handed to it.
+   *
+   * The same reminder may come and the same folder be listed each day. So of tool results that read alike only the newest
+   * counts, and when there are too many hits, first those are left out, then what the agent has said.
    */
   searchConversations(
     owner: string,
@@ -61,6 +64,8 @@ export interface FoundMessage {
   updatedAt: string
   role: Speaker
   text: string
+  /** What the user has sent with it. */
+  pictures: MediaPart[]
   toolCalls?: ToolCall['function'][]
   /** Of a tool result: the tool that gave it. */
   toolName?: string
@@ -80,6 +85,7 @@ type Candidate = Words & Omit<SearchHit, 'agentName' | 'excerpt'> & { agentName:
 interface Read extends Words {
   updatedAt: string
   role: Speaker
+  pictures: MediaPart[]
   toolCalls: ToolCall['function'][] | null
   toolName: string | null
   nextMessageId: string | null
@@ -88,6 +94,8 @@ interface Read extends Words {
 export const MAX_HITS = 20
 const EXCERPT_BEFORE = 60
 const EXCERPT_AFTER = 120
+/** So many messages are read for each hit, since most of them may be the same tool result. */
+const REPETITIONS = 5
 
 export function conversationSearch(store: Pick<Store, 'query'>): ConversationSearch {
   return {
@@ -96,24 +104,25 @@ export function conversationSearch(store: Pick<Store, 'query'>): ConversationSea
       const [first] = terms
       if (!first) return []
       const inJson = terms.map((term) => JSON.stringify(term).slice(1, -1))
-      const patterns = [terms.map(inAnyCase), inJson.map(inAnyCase)]
-      const { rows } = await store.query<Candidate>(SEARCH, [owner, agentId, ...patterns, limit, asked])
-      return rows
-        .filter((row) => !row.packed || holdsAll(wordsOf(row), terms))
-        .slice(0, limit)
-        .map((row) => searchHit(row, first))
+      const patterns = [terms.map(howeverWritten), inJson.map(howeverWritten)]
+      const { rows } = await store.query<Candidate>(SEARCH, [owner, agentId, ...patterns, limit * REPETITIONS, asked])
+      const matching = rows.filter((row) => !row.packed || holdsAll(wordsOf(row), terms))
+      const hits = withoutRepetitions(matching.map((row) => searchHit(row, first)))
+      const chosen = new Set(hits.toSorted((a, b) => WEIGHT[b.role] - WEIGHT[a.role]).slice(0, limit))
+      return hits.filter((hit) => chosen.has(hit))
     },
 
     async readConversationMessage(owner, threadId, messageId, { agentId } = {}) {
       const [row] = (await store.query<Read>(READ, [owner, agentId, threadId, messageId])).rows
       if (!row) return undefined
-      const { updatedAt, role, toolCalls, toolName, nextMessageId } = row
+      const { updatedAt, role, pictures, toolCalls, toolName, nextMessageId } = row
       return {
         threadId,
         messageId,
         updatedAt,
         role,
         text: wordsOf(row),
+        pictures,
         ...(toolCalls && { toolCalls }),
         ...(toolName && { toolName }),
         ...(nextMessageId && { nextMessageId }),
@@ -140,14 +149,21 @@ export function conversationSearch(store: Pick<Store, 'query'>): ConversationSea
   }
 }
 
+/** As the order in `SEARCH`. */
+const WEIGHT: Record<Speaker, number> = { user: 2, sender: 2, assistant: 1, tool: 0 }
+
 function wordsOf({ text, packed }: Words): string {
   const parts = packed && text ? parsePartList(text) : undefined
   return textOf(parts ?? text ?? '', '\n')
 }
 
 function holdsAll(text: string, terms: readonly string[]): boolean {
-  const lowered = text.toLowerCase()
-  return terms.every((term) => lowered.includes(term))
+  return terms.every((term) => placeOf(term, text))
+}
+
+/** Not looked for in the lowercased text, which may have another length. */
+function placeOf(term: string, text: string): RegExpExecArray | null {
+  return new RegExp(howeverWritten(term), 'iu').exec(text)
 }
 
 function searchHit({ text, packed, agentName, ...row }: Candidate, term: string): SearchHit {
@@ -158,9 +174,17 @@ function searchHit({ text, packed, agentName, ...row }: Candidate, term: string)
   }
 }
 
+function withoutRepetitions(hits: readonly SearchHit[]): SearchHit[] {
+  const told = new Set<string>()
+  return hits.filter(({ role, excerpt }) => {
+    const isRepeated = role === 'tool' && told.has(excerpt)
+    told.add(excerpt)
+    return !isRepeated
+  })
+}
+
 function excerpt(text: string, term: string): string {
-  // Not looked for in the lowercased text, which may have another length.
-  const { index = 0, 0: found = '' } = new RegExp(escapePattern(term), 'iu').exec(text) ?? {}
+  const { index = 0, 0: found = '' } = placeOf(term, text) ?? {}
   const before = tail(text.slice(0, index), EXCERPT_BEFORE)
   const after = head(text.slice(index), found.length + EXCERPT_AFTER)
   const window = `${before}${after}`.replace(/\s+/g, ' ').trim()
@@ -187,9 +211,13 @@ const WAS_HANDED_ON = `
 
 const SPEAKER = `case when message->>'role' = 'user' and ${WAS_HANDED_ON} then 'sender' else message->>'role' end`
 
-/** How a hit or a read message looks in a stored result. A tool may have put a note in front. */
+/**
+ * How a hit or a read message looks in a stored result, where its quotes are escaped if it came with pictures. A tool
+ * may have put a note in front.
+ */
 const FOUND_BEFORE = `
-  message->>'role' = 'tool' and left(text, 500) ~ '"threadId":"[^"]*","messageId":"[^"]*","(from|title|updatedAt)":'`
+  message->>'role' = 'tool'
+  and left(text, 500) ~ '"threadId\\\\?":\\\\?"[^"]*",\\\\?"messageId\\\\?":\\\\?"[^"]*",\\\\?"(from|title|updatedAt)\\\\?":'`
 
 /** Only what owner $1 or, if it is given, agent $2 and a user, an assistant or a tool have said. */
 const MAY_BE_READ = `
@@ -222,7 +250,8 @@ const SEARCH = `
       threads.updated_at as last_said, message->>'id' as "messageId", ${SPEAKER} as role, text, packed, place,
       ${SAID_AT} as "updatedAt",
       count(*) filter (where not packed) over (
-        order by threads.updated_at desc, threads.id, place desc rows between unbounded preceding and 1 preceding
+        order by array_position(array['user', 'assistant'], message->>'role'), threads.updated_at desc, threads.id, place desc
+        rows between unbounded preceding and 1 preceding
       ) as sure_before
     from ${MESSAGES} cross join lateral ${WORDS}
     where ${MAY_BE_READ}
@@ -244,6 +273,7 @@ const SAID_IN_THREAD = `
 
 const READ = `${SAID_IN_THREAD}
   select at as "updatedAt", speaker as role, text, packed,
+    jsonb_path_query_array(message, '$.content[*] ? (@.type == "image")') as pictures,
     (select jsonb_agg(jsonb_build_object(
         'name', coalesce(call->'function'->>'name', ''), 'arguments', coalesce(call->'function'->>'arguments', '')
       ) order by place)

@@ -26,6 +26,8 @@ export const routines = {
   notAnswered: '一直没有等到你的回答，后面的运行不再等它。',
   stillWaiting: (name: string) => `「${name}」还在等你`,
   holdsUp: '上一次运行停下来等你，处理好之前，后面的都先不跑。',
+  known: (names: readonly string[], total: number) =>
+    `你定下的定时任务：${names.join('、')}${names.length < total ? `，等 ${total} 个` : ''}。这次说好的事让哪个到时候会说错（停药、改期、取消、已经办完），就改好它，并告诉用户。`,
   startFailed: '开任务时出了错，详情记在服务端日志里。下次到点会再试。',
 
   // Added to the request of a run.
@@ -61,7 +63,7 @@ export const routines = {
       '建好之后，按工具实际返回的内容（cron 或 once、时区 tz 和 nextRun），用中文复述保存的规则和下一次运行的时间。',
     ].join(''),
     update:
-      '修改一个定时任务的名字、要做的事、时间（cron，只跑一次的 at 或 inMinutes，或者改成 webhook）或时区，也可以暂停（enabled=false）或恢复（enabled=true）它；只在用户要求时才改。用户对某个定时任务的做法提出补充或纠正时，先用 list_routines 读它现在的 prompt，原有的话一字不动，把新要求加在后面，再用 update_routine 只更新 prompt（名字不对了也改），然后告诉用户已经记下，下次照办。',
+      '修改一个定时任务的名字、要做的事、时间（cron，只跑一次的 at 或 inMinutes，或者改成 webhook）或时区，也可以暂停（enabled=false）或恢复（enabled=true）它；只在用户要求、或说好的事变了时才改。用户对某个定时任务的做法提出补充或纠正时，先用 list_routines 读它现在的 prompt，原有的话一字不动，把新要求加在后面，再用 update_routine 只更新 prompt（名字不对了也改），然后告诉用户已经记下，下次照办。',
     remove: '用户明确要删掉某个定时任务时，删除它。',
     list: '列出你的定时任务，带下一次运行的时间和最近几次运行的状态。',
     prompt:

@@ -170,12 +170,23 @@ describe("the turn's context", () => {
     await chat.turn({ context: [{ description: 'Open page', value: '<inbox>' }] })
 
     const { system, history } = chat.sent()
-    const context = texts.turnContext('<now>', '<list_memories>', 'Open page:\n<inbox>', '<roster>')
+    const context = texts.turnContext('<now>', '<list_memories>\n\n<list_routines>', 'Open page:\n<inbox>', '<roster>')
     const stopped = zhCN.tasks.controlledContext('[{"id":"mine","title":"T","status":"paused"}]')
     expect(history.map(({ content }) => String(content).replace(/现在是 .*/, '<now>'))).toEqual([
       `Hello\n\n${context}${stopped}`,
     ])
-    expect(system).not.toMatch(/现在是|<inbox>|<roster>|<list_memories>/)
+    expect(system).not.toMatch(/现在是|<inbox>|<roster>|<list_memories>|<list_routines>/)
+  })
+
+  it('tells what background work asks the user, who may answer it here', async () => {
+    const chat = await chatWith(['ok'])
+    const asks = { status: 'waiting_input', question: '半场几分钟？' }
+    await chat.store.put(OWNER, 'tasks', { id: 'asks', title: '换人表', ...asks })
+    await chat.store.put(OWNER, 'tasks', { id: 'card', title: '查快递', ...asks, state: { connectionCardId: 'c' } })
+    await chat.store.put(OWNER, 'tasks', { id: 'theirs', title: '查快递', ...asks, agentId: 'a2' })
+    await chat.turn({ messages: [user('25分钟')] })
+    const questions = zhCN.tasks.questionsContext('[{"task":"换人表","question":"半场几分钟？"}]')
+    expect(chat.sent().history.at(-1)?.content).toContain(questions)
   })
 
   it('is a message of its own after a tool result, which gives way to its receipt', async () => {

@@ -1,5 +1,5 @@
 /**
- * What changes from turn to turn: the time, the page, the classmates, memories, stopped tasks. It goes at the end of
+ * What changes from turn to turn: the time, the page, the classmates, memories, routines, stopped tasks. It goes at the end of
  * the provider's copy of the history, so that all before it stays the same and can be read from the provider's cache.
  */
 import type { Context } from '@ag-ui/core'
@@ -18,18 +18,26 @@ export async function turnContext(
   items: readonly Context[],
 ): Promise<string> {
   const { owner, threadId, agentId } = turn
-  const [memory, roster, stopped] = await Promise.all([
+  const [memory, routines, roster, stopped, questions] = await Promise.all([
     orElse('', 'memory section', () => families.memory.prompt(turn)),
+    orElse('', 'routines section', () => families.routines.prompt(turn)),
     orElse('', 'classmate roster', () => {
       const handOffs = handOffsOf(classmates(), turn)
       return handOffs ? handOffs.roster(owner, { threadId, agentId }) : zhCN.agents.sentToYou
     }),
     stoppedTasks(store, turn),
+    orElse([], 'open questions', () => openQuestions(store, turn)),
   ])
   const page = items.map(({ description, value }) => `${description}:\n${value}`).join('\n')
   const now = zhCN.chat.now(new Date(), { heard: true }) + (turn.showsPictures ? zhCN.chat.picturesAreNoFiles : '')
-  const context = zhCN.chat.turnContext(now, memory, page, roster)
-  return stopped.length > 0 ? context + zhCN.tasks.controlledContext(JSON.stringify(stopped)) : context
+  const context = zhCN.chat.turnContext(now, [memory, routines].filter(Boolean).join('\n\n'), page, roster)
+  return [
+    context,
+    stopped.length > 0 && zhCN.tasks.controlledContext(JSON.stringify(stopped)),
+    questions.length > 0 && zhCN.tasks.questionsContext(JSON.stringify(questions)),
+  ]
+    .filter(Boolean)
+    .join('')
 }
 
 export function withTurnContext(messages: ChatMessage[], context: string, { runId }: Turn): ChatMessage[] {
@@ -37,6 +45,18 @@ export function withTurnContext(messages: ChatMessage[], context: string, { runI
   return last?.role === 'user'
     ? messages.with(-1, { ...last, content: withText(last.content, context, 'after') })
     : [...messages, { id: `context-${runId}`, role: 'user', content: context }]
+}
+
+/** What this agent's background work asks. The user may have read it in a notice only, and answer it here. */
+async function openQuestions(store: ConversationServices['store'], { owner, agentId }: Turn) {
+  const { rows } = await store.query<{ task: string; question: string }>(
+    `select data->>'title' task, data->>'question' question from records
+     where owner = $1 and kind = 'tasks' and agent_id = $2 and data->>'status' = 'waiting_input'
+       and data->'state'->>'connectionCardId' is null
+     order by updated_at desc, id collate "C" limit 5`,
+    [owner, agentId],
+  )
+  return rows
 }
 
 /** The tasks that this agent began in this thread and that the user has paused or cancelled. */

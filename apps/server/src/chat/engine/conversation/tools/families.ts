@@ -32,7 +32,8 @@ export interface ToolFamilies {
   computer: ToolFamily
   /** Its prompt depends on the user's words, so it joins the turn's context. The turn can go without that prompt. */
   memory: ToolFamily<MemoryTurn>
-  routines: WithoutPrompt
+  /** Its prompt, which the turn can go without too, tells what may have to change with what is being said. */
+  routines: ToolFamily
   skills: ToolFamily
   /** Searching and reading earlier conversations. */
   conversations: WithoutPrompt

@@ -107,6 +107,14 @@ describe('mail and calendar', () => {
     expect(await call('search_mail', { query: 'trip' })).toEqual(found)
   })
 
+  it('tells to whom a mail went that the user has sent', async () => {
+    const sent = mail('s', { label: 'Sent', to: ['bo@example.com'], bcc: ['cy@example.com', 'di@example.com'] })
+    const { call } = await toolsWith({ workspace: workspaceWith({ searchMail: async () => [sent, mail('r')] }) })
+    const { matches } = await call('search_mail', { query: 'trip' })
+    expect(matches[0]).toMatchObject({ to: ['bo@example.com'], blindCopies: 2 })
+    expect(matches[1]).not.toHaveProperty('to')
+  })
+
   it.each([
     ['a short one', [mail('a')], [mail('a')], false],
     ['a long body', [mail('a', { body: 'x'.repeat(12_001) })], [mail('a', { body: 'x'.repeat(12_000) })], true],

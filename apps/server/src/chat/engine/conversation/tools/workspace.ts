@@ -38,6 +38,8 @@ export interface Mail {
   threadId: string
   sender: string
   from: string
+  to?: readonly string[]
+  bcc?: readonly string[]
   replyTo?: readonly string[]
   subject: string
   date: string
@@ -55,7 +57,8 @@ const MAX_EVENT_DESCRIPTION = 2000
 const MAX_SNIPPET = 240
 
 /** What an empty or a full list doesn't tell. */
-const CALENDAR_GAPS = '只含主日历；不含会议链接、是否重复、是否已谢绝。'
+const CALENDAR_GAPS =
+  '只含主日历；不含会议链接、是否重复、是否已谢绝。说好的事不一定放进了日历：用户问那天有什么事，就再用那天的日期（几号）搜对话和邮件。'
 
 const searchParameters = z.object({ query: z.string().trim().max(500) })
 export const threadParameters = z.object({ threadId: z.string().min(1).max(500) })
@@ -164,5 +167,8 @@ async function performOnce(actions: Pick<ActionService, 'perform'>, turn: Turn, 
 function mailSummary({ body, attachments, attachmentNames, ...mail }: Mail) {
   const { id, threadId, sender, from, replyTo, subject, date, label } = mail
   const files = attachments.length > 0 && { attachments, attachmentNames }
-  return { id, threadId, sender, from, replyTo, subject, date, label, snippet: head(body, MAX_SNIPPET), ...files }
+  // The user's own name says nothing of it.
+  const whom = /^sent\b/i.test(label) && { to: mail.to, blindCopies: mail.bcc?.length }
+  const summary = { id, threadId, sender, from, replyTo, ...whom, subject, date, label }
+  return { ...summary, snippet: head(body, MAX_SNIPPET), ...files }
 }

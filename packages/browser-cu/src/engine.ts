@@ -50,6 +50,8 @@ export class Engine extends EventEmitter<{ event: [TabEvent] }> {
   current?: number
   /** Oldest first. `created`: the session opened it, or one of its pages did. */
   readonly tabs = new Map<number, { created: boolean; mark: Mark }>()
+  /** How many tabs the pages have opened so far, those that are gone included. */
+  openedByPages = 0
   /** The latest network events, for a listener that comes late. */
   readonly cdpEvents: CdpEvent[] = []
   readonly #bridge: NativeBridge
@@ -180,7 +182,9 @@ export class Engine extends EventEmitter<{ event: [TabEvent] }> {
   }
 
   readonly #onChild = ({ sessionId, tabId }: SessionTab) => {
-    if (sessionId === this.#sessionId) this.tabs.set(tabId, { created: true, mark: 'close' })
+    if (sessionId !== this.#sessionId) return
+    this.tabs.set(tabId, { created: true, mark: 'close' })
+    this.openedByPages++
   }
 
   readonly #onDetached = ({ sessionId, tabId }: SessionTab) => {

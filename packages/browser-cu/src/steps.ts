@@ -65,7 +65,7 @@ export class Steps {
    */
   async act(snapshotId: string | undefined, action: Action): Promise<Answer> {
     const tab = this.engine.tab()
-    const before = new Set(this.engine.tabs.keys())
+    const before = { tabs: new Set(this.engine.tabs.keys()), openedByPages: this.engine.openedByPages }
     let done: Answer | undefined
     try {
       await tab.step(async (page, signal) => {
@@ -74,15 +74,30 @@ export class Steps {
         done = (await action(page, signal, tab)) ?? {}
         await tab.settle(page, signal)
       })
-      const opened = [...this.engine.tabs.keys()].findLast((tabId) => !before.has(tabId))
-      if (opened === undefined) return { ...done, ...(await this.read()) }
-      this.engine.current = opened
-      const note = `页面打开了新标签页 ${opened}，已切换过去；原页面还在标签页 ${tab.id}。`
-      return { ...done, note, ...(await this.read({ settle: true })) }
+      return { ...done, ...(await this.#resultIn(tab, before)) }
     } catch (error) {
       if (!done || (error instanceof DialogError && error.interrupted)) throw error
       return { ...done, performed: true, observationError: { error: this.explain(error) } }
     }
+  }
+
+  /** The page of a tab that the action has opened, else that of its own tab. */
+  async #resultIn(tab: Tab, before: { tabs: ReadonlySet<number>; openedByPages: number }): Promise<Answer> {
+    const opened = [...this.engine.tabs.keys()].findLast((tabId) => !before.tabs.has(tabId))
+    if (opened !== undefined) {
+      this.engine.current = opened
+      const note = `页面打开了新标签页 ${opened}，已切换过去；原页面还在标签页 ${tab.id}。`
+      try {
+        return { note, ...(await this.read({ settle: true })) }
+      } catch (error) {
+        if (this.engine.tabs.has(opened) || !this.engine.tabs.has(tab.id)) throw error
+        this.engine.current = tab.id
+      }
+    }
+    const answer = await this.read()
+    // Chrome closes the tab of a link that turns out to be a file.
+    const hasClosed = this.engine.openedByPages > before.openedByPages
+    return hasClosed && !answer.download ? { ...answer, download: LIKELY_DOWNLOAD } : answer
   }
 
   /** In that tab, which becomes current; without one, in a new tab. */
@@ -106,6 +121,9 @@ export class Steps {
     return this.engine.connected ? reasonOf(error) : CONNECTION_LOST
   }
 }
+
+const LIKELY_DOWNLOAD =
+  '点开的新标签页马上自己关上了。点的是文件的话，Chrome 已经开始下载：到用户的下载文件夹（一般是 ~/Downloads）里看，不用再点。'
 
 /** The page stays as it was, as if nothing had happened. */
 function aboutUnseen(tab: Tab) {

@@ -49,6 +49,11 @@ export interface MailMessage {
   attachmentNames?: string[]
 }
 
+/** Whether the user has written it. One to themselves counts as received. */
+export function isSent({ label }: Pick<MailMessage, 'label'>): boolean {
+  return /^sent\b/i.test(label)
+}
+
 /** "<message id>:<attachment id>:<percent-encoded file name>". */
 export type AttachmentReference = `${string}:${string}:${string}`
 

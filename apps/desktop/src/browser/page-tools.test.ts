@@ -365,8 +365,13 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
 
   test('says that a file is being downloaded, by a click or by its address', async () => {
     chrome.pages['/score.zip'] = '谱'
-    const { url } = await show('<a href="/score.zip">下载</a>')
+    chrome.pages['/slow.zip'] = () => new Promise((answer) => setTimeout(answer, 1500, '谱'))
+    const { url } = await show(`<a href="/score.zip">下载</a>
+      <a href="/score.zip" target="_blank">附件</a><a href="/slow.zip" target="_blank">大附件</a>`)
     expect(await run.click('下载')).toMatchObject({ download: expect.stringContaining('「score.zip」'), page: { url } })
+    for (const inNewTab of ['附件', '大附件']) {
+      expect(await run.click(inNewTab)).toMatchObject({ download: expect.stringContaining('新标签页'), page: { url } })
+    }
     expect(await run.call('read')).not.toHaveProperty('download')
     expect(await run.call('open', { url: new URL('/score.zip', url).href })).toHaveProperty('download')
   })
@@ -513,8 +518,11 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     const cell = (row: number, column: number) =>
       `<td><span style="background: ${isGreen(row, column) ? 'green' : 'red'}">${row * 7 + column}</span>`
     const rows = [0, 1, 2, 3].map((row) => `<tr>${[0, 1, 2, 3, 4, 5, 6].map((column) => cell(row, column)).join('')}`)
-    const { more = '' } = await show(`<table>${rows.join('')}</table>`)
-    expect(more.includes('colours')).toBe(isCode)
+    const table = `<table>${rows.join('')}</table>`
+    for (const page of [table, table.replace(/\d+<\/span>/g, '</span>')]) {
+      const { more = '' } = await show(page)
+      expect(more.includes('colours')).toBe(isCode)
+    }
   })
 
   test('an old time or price says that it is crossed out', async () => {

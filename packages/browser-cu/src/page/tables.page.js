@@ -93,8 +93,15 @@ export default function createTables({ isShown }) {
   function isColourCoded(placed) {
     const bare = placed.filter(({ cell }) => {
       const { length } = cell.textContent?.trim() ?? ''
-      return cell.localName === 'td' && length > 0 && length <= BARE_CHARS
+      return cell.localName === 'td' && length <= BARE_CHARS
     })
+    // Apart, as a month's empty places lack the colour of its days.
+    const isEmpty = (/** @type {(typeof placed)[number]} */ { cell }) => !cell.textContent?.trim()
+    return differInColour(bare.filter(isEmpty)) || differInColour(bare.filter((it) => !isEmpty(it)))
+  }
+
+  /** @param {ReturnType<typeof placeCells>} bare */
+  function differInColour(bare) {
     const cells = bare.map(({ cell, column }) => {
       const colours = [cell, ...cell.querySelectorAll('*')].map((it) => getComputedStyle(it)).filter(isColoured)
       return { row: cell.parentNode, column, colour: colours[0]?.backgroundColor }

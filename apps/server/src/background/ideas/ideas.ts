@@ -1,4 +1,5 @@
 /** Finding ideas, and deciding on them. An idea's task and goal have ids that follow from its own, so each is made once. */
+import { isSent } from '@assistant/domain/mail'
 import { createTaskSchema, goalInputSchema } from '@assistant/domain/tasks'
 import type { WorkspaceService } from '#connections/workspace/service.ts'
 import type { Store } from '#core/db/store.ts'
@@ -52,7 +53,7 @@ export class Ideas {
     const mailIds = [...mail.map(({ id }) => id), ...undecided.flatMap(({ input }) => input.messageId ?? [])]
     const mailTasks = await this.#tasksForMail(owner, mailIds)
     const handled = (kind: TaskKind, mailId: string) =>
-      mail.some(({ id, label }) => id === mailId && /^sent\b/i.test(label)) ||
+      mail.some((message) => message.id === mailId && isSent(message)) ||
       mailTasks.some((task) => task.status === 'succeeded' && task.kind === kind && task.input.messageId === mailId)
 
     for (const { id, kind, input } of undecided) {

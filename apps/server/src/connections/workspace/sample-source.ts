@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import type { CalendarEntry, CalendarEvent, EventPage, EventQuery } from '@assistant/domain/calendar'
 import { localDateTime } from '@assistant/domain/date-time'
-import type { EmailDraft, MailMessage } from '@assistant/domain/mail'
+import { type EmailDraft, isSent, type MailMessage } from '@assistant/domain/mail'
 import type { GoogleProposal, Proposal } from '@assistant/domain/proposals'
 import type { Store } from '#core/db/store.ts'
 import { localTimeZone } from '#core/util/time.ts'
@@ -52,8 +52,8 @@ export class SampleSource implements Source {
   async searchMail(bound: Bound, query: string): Promise<MailMessage[]> {
     const words = query.trim().split(/\s+/)
     const found = (await this.shownMail(bound)).filter(
-      ({ label, sender, from, subject, body }) =>
-        !/^sent\b/i.test(label) && words.every((word) => mentions([sender, from, subject, body], word)),
+      (mail) =>
+        !isSent(mail) && words.every((word) => mentions([mail.sender, mail.from, mail.subject, mail.body], word)),
     )
     return newestFirst(found)
   }

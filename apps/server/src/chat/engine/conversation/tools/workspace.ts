@@ -7,7 +7,7 @@ import {
   eventDraftSchema,
 } from '@assistant/domain/calendar'
 import { inTimeZone } from '@assistant/domain/date-time'
-import { emailDraftSchema } from '@assistant/domain/mail'
+import { emailDraftSchema, isSent } from '@assistant/domain/mail'
 import type { Proposal } from '@assistant/domain/proposals'
 import { z } from 'zod'
 import type { FileRecord } from '#core/files/files.ts'
@@ -168,7 +168,7 @@ function mailSummary({ body, attachments, attachmentNames, ...mail }: Mail) {
   const { id, threadId, sender, from, replyTo, subject, date, label } = mail
   const files = attachments.length > 0 && { attachments, attachmentNames }
   // The user's own name says nothing of it.
-  const whom = /^sent\b/i.test(label) && { to: mail.to, blindCopies: mail.bcc?.length }
+  const whom = isSent(mail) && { to: mail.to, blindCopies: mail.bcc?.length }
   const summary = { id, threadId, sender, from, replyTo, ...whom, subject, date, label }
   return { ...summary, snippet: head(body, MAX_SNIPPET), ...files }
 }

@@ -131,8 +131,8 @@ function toolFamilies(built: Built): ToolFamilies {
     memory: {
       tools: (turn) =>
         memoryTools({ ...turn, memories, agentName: turn.profile.name, lessonsOnly: turn.taskId !== undefined }),
-      prompt: ({ owner, agentId, userText, taskId }) =>
-        memorySection(memories, owner, agentId, userText, taskId === undefined ? 'told' : 'apart'),
+      prompt: ({ owner, agentId, userText, taskId, tellsResults }) =>
+        memorySection(memories, owner, agentId, userText, taskId !== undefined || tellsResults ? 'apart' : 'told'),
     },
     routines: {
       tools: (turn) =>

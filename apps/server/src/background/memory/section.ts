@@ -4,7 +4,6 @@ import { isConfidential } from '../confidential.ts'
 import { isInferred } from './habits.ts'
 import type { Memories } from './store.ts'
 import { type Memory, memoryView, shortened } from './types.ts'
-import { isVital } from './vital.ts'
 
 /** Whether what somebody keeps from somebody near stands among the rest, apart as what to say nothing of, or not at all. */
 type Secrets = 'told' | 'apart' | 'hidden'
@@ -32,7 +31,8 @@ const FIXED_COST = 100
  * Empty when there is nothing to tell. Facts are chosen by what they share with `search`.
  *
  * What comes of a task is told on a screen that others see too, and sent to others. A reminder to fetch a parcel had
- * better not say that it is a surprise, but whoever writes letters has to know what must not be in them: `apart`.
+ * better not say that it is a surprise, but whoever writes letters has to know what must not be in them: `apart`. So do
+ * the names that a chat gives to tasks and reminders, though its answers may tell the user all.
  */
 export async function memorySection(
   store: Pick<Memories, 'retrieve'>,
@@ -46,7 +46,7 @@ export async function memorySection(
   if (memories.length === 0) return ''
   const fitted = withinBudget(memories)
   // Asked before the cut, which may take the words that say so.
-  const isUnspoken = (memory: Memory) => secrets === 'apart' && isConfidential(memory.content) && !isVital(memory)
+  const isUnspoken = (memory: Memory) => secrets === 'apart' && isConfidential(memory.content)
   const unspoken = new Set(memories.filter(isUnspoken).map(({ id }) => id))
   const groups = Map.groupBy(fitted, (memory) => (unspoken.has(memory.id) ? 'unspoken' : headingOf(memory)))
 
@@ -55,6 +55,7 @@ export async function memorySection(
     const members = groups.get(heading)
     if (members) lines.push(texts[heading], ...members.map((memory) => `- ${JSON.stringify(memoryView(memory))}`))
   }
+  if (secrets === 'told' && memories.some(({ content }) => isConfidential(content))) lines.push(texts.namesAreSeen)
   if (fitted.length < memories.length) lines.push(texts.hidden(memories.length - fitted.length))
   if (fitted.length < total) lines.push(texts.more(fitted.length, total))
   return lines.join('\n')

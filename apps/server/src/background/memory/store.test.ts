@@ -139,9 +139,10 @@ describe('retrieval', () => {
     expect([chosen.length, chosen[0], chosen[1], chosen.at(-1)]).toEqual([10, '简短', '用户养猫', '确实管用'])
   })
 
-  test('what concerns health goes along, whatever the message is about', async () => {
+  test('what concerns health, or is kept from somebody, goes along whatever the message is about', async () => {
     const { memories, keep } = await memoryBench()
-    const vital = ['青霉素过敏', '有痛风', '每天早上吃华法林', '乳糖不耐受', '戒酒了', '妻子吃素', '服优甲乐（健康）']
+    const health = ['青霉素过敏', '有痛风', '每天早上吃华法林', '乳糖不耐受', '戒酒了', '妻子吃素', '服优甲乐（健康）']
+    const vital = [...health, '新地址对谁都别说']
     for (const content of vital) await keep(content)
     for (let count = 1; count <= 30; count++) await keep(`晚上第 ${count} 次和老同学撸串`)
     const search = '晚上和老同学撸串，帮我想想点啥喝啥'

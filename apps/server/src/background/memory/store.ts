@@ -8,6 +8,7 @@ import type { Query, SqlValue, Store } from '#core/db/store.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { hasCode } from '#core/util/error-code.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { isConfidential } from '../confidential.ts'
 import { isInferred, isWatched, withHabit } from './habits.ts'
 import {
   digestOf,
@@ -62,7 +63,7 @@ const MAX_LISTED = 500
 const MAX_REASON_LENGTH = 500
 const MAX_CORRECTIONS = 5
 /** How many go into a prompt. Facts are chosen only when there are more than `allFactsUpTo`. */
-const RETRIEVED = { preferences: 60, allFactsUpTo: 20, vitalFacts: 20, facts: 8, episodes: 3, lessons: 8 }
+const RETRIEVED = { preferences: 60, allFactsUpTo: 20, vitalFacts: 20, secrets: 10, facts: 8, episodes: 3, lessons: 8 }
 
 const IN_SCOPES = '($2::text[] is null or scope = any($2::text[]))'
 
@@ -273,10 +274,14 @@ export class Memories {
   }
 }
 
-/** Given the best first. The vital ones lead, so that they don't fall to a prompt's budget. */
+/**
+ * Given the best first. The vital ones lead, so that they don't fall to a prompt's budget, and then the secrets: "answer
+ * my mails" shares no word with the address that must not be in them.
+ */
 function chosenFacts(facts: readonly Memory[]): Memory[] {
   const vital = facts.filter(isVital).slice(0, RETRIEVED.vitalFacts)
-  return [...new Set([...vital, ...facts.slice(0, RETRIEVED.facts)])]
+  const secrets = facts.filter(({ content }) => isConfidential(content)).slice(0, RETRIEVED.secrets)
+  return [...new Set([...vital, ...secrets, ...facts.slice(0, RETRIEVED.facts)])]
 }
 
 /** A guess from a task has to be verified or reviewed first, and a behaviour has to be a habit. */

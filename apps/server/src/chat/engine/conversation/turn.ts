@@ -4,6 +4,7 @@ import { textOf } from '../../messages/content.ts'
 import { type ChatMessage, isFromUser } from '../../messages/types.ts'
 import type { RunInput } from '../agent.ts'
 import type { ToolContext } from '../tool-context.ts'
+import { wakeResults } from './tools/send-message.ts'
 
 /** Whose turn it is, and what it answers. */
 export interface Turn {
@@ -18,6 +19,8 @@ export interface Turn {
   userText: string
   /** The user has just sent a picture, with this message or the one before. */
   showsPictures: boolean
+  /** It brings the outcome of background work: what it says appears unasked, whoever sits at the screen. */
+  tellsResults: boolean
   /** Hangs on the user's message, not on the run: a turn that goes on after a restart, a stop or an approval has the same. */
   key: string
   /** Aborted at every end: with the reason "complete" when the turn has finished, else "cancelled". */
@@ -51,6 +54,7 @@ export function turnOf(owner: string, profile: AgentProfile, input: RunInput, si
     runId,
     userMessageId,
     userText: userTextOf(input),
+    tellsResults: wakeResults(input.forwardedProps) !== undefined,
     showsPictures: input.messages.filter(isFromUser).slice(-2).some(isPictureFromUser),
     key,
     signal,

@@ -17,7 +17,8 @@ interface ToolFamily<Given = FamilyContext> {
 /** What is being answered. For a task the words are its prompt, and the message's id is "task:<its id>". */
 interface Request
   extends Pick<ToolContext, 'owner' | 'agentId' | 'threadId' | 'taskId' | 'signal'>,
-    Pick<Turn, 'profile' | 'userMessageId' | 'userText'> {}
+    Pick<Turn, 'profile' | 'userMessageId' | 'userText'>,
+    Partial<Pick<Turn, 'tellsResults'>> {}
 
 /** What a chat turn and a task's run both give to the families that they share. */
 export interface FamilyContext extends ToolContext, Request {

@@ -199,7 +199,7 @@ test.each(['in the same pass', 'a pass later'])(
     await report('a', { result: '付好了' })
     await flush()
     expect(wake.mock.calls.flatMap(([{ results }]) => JSON.parse(results).results)).toEqual([
-      { task: 'a', status: 'succeeded', result: '付好了' },
+      { from: expect.any(String), task: 'a', status: 'succeeded', result: '付好了' },
     ])
   },
 )

@@ -64,10 +64,13 @@ export function briefing(
   }
 }
 
-/** After a night with the lid closed, last evening's "time for bed" isn't meant for the morning. */
+/**
+ * After a night with the lid closed, last evening's "time for bed" isn't meant for the morning. The time is always there:
+ * a turn that is cut off may go on a day later, with what it was given.
+ */
 function lateness({ createdAt }: QueuedResult, now: Date): object {
-  if (now.getTime() - createdAt.getTime() < LATE_MS) return {}
-  return { from: dateAndTime(createdAt, localTimeZone()), note: LATE }
+  const isLate = now.getTime() - createdAt.getTime() >= LATE_MS
+  return { from: dateAndTime(createdAt, localTimeZone()), ...(isLate && { note: LATE }) }
 }
 
 function instructionFor(rows: readonly QueuedResult[]): string {

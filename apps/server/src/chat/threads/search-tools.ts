@@ -91,7 +91,8 @@ export function conversationTools({
           ...(message.nextMessageId && { nextMessageId: message.nextMessageId }),
         }
         if (from > 0 || message.pictures.length === 0) return found
-        return [{ type: 'text', content: JSON.stringify(found) }, ...message.pictures]
+        const told = { ...found, photos: zhCN.chatTools.readConversationMessagePhotos }
+        return [{ type: 'text', content: JSON.stringify(told) }, ...message.pictures]
       },
     }),
   ]

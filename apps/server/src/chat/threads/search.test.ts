@@ -262,7 +262,7 @@ function searchContract(open: () => Promise<Store>) {
     const photo = picture('bytes')
     await say('t', [said('m', [{ type: 'text', text: '墙上的名单' }, photo])])
     const answer = await read('m')
-    expect(answer).toEqual([{ type: 'text', content: expect.stringContaining('墙上的名单') }, photo])
+    expect(answer).toEqual([{ type: 'text', content: expect.stringMatching(/墙上的名单.*重新读这条消息/) }, photo])
     expect(await read('m', { from: 1 })).toMatchObject({ text: '上的名单' })
 
     await say('t', [result('copy', JSON.stringify(answer))])

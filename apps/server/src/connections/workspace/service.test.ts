@@ -232,8 +232,8 @@ describe('the live workspace', () => {
     await signIn()
     const waiting = await actions.propose('ann', mailProposal)
     await store.query(
-      `insert into records (owner, kind, id, data)
-       select owner, kind, id || n, data || jsonb_build_object('id', id || n, 'status', 'succeeded')
+      `insert into records (owner, kind, id, updated_at, data)
+       select owner, kind, id || n, now() + interval '1 s', data || jsonb_build_object('id', id || n, 'status', 'succeeded')
        from records, generate_series(1, 600) n where kind in ('actions', 'activity')`,
     )
     const snapshot = await workspace.snapshot('ann')

@@ -75,6 +75,8 @@ export const chatTools = {
   searchConversationsOthers: '其他同学的对话这里搜不到，可以去问他们。',
   searchConversationsMore: '还有没列出的，不能据此数次数。',
   readConversationMessagePast: '这是当时的结果，现在可能已经变了：要改的文件，先重新读一遍。',
+  /** Later turns see the result without them, and would guess. */
+  readConversationMessagePhotos: '附在这里，只有这次回答看得到；以后再问到照片，重新读这条消息',
   readConversationMessageNone: '没有这条消息。对话 id 和消息 id 要用 search_conversations 返回的。',
   todoWriteOneAtATime: '同一时间只能有一项 in_progress，请只保留正在做的那一项。',
 }

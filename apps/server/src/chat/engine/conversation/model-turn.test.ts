@@ -179,7 +179,7 @@ describe("the turn's context", () => {
   })
 
   it('tells what background work asks the user, who may answer it here', async () => {
-    const chat = await chatWith(['ok'])
+    const chat = await chatWith(['ok', 'ok'])
     const asks = { status: 'waiting_input', question: '半场几分钟？' }
     await chat.store.put(OWNER, 'tasks', { id: 'asks', title: '换人表', ...asks })
     await chat.store.put(OWNER, 'tasks', { id: 'card', title: '查快递', ...asks, state: { connectionCardId: 'c' } })
@@ -187,6 +187,8 @@ describe("the turn's context", () => {
     await chat.turn({ messages: [user('25分钟')] })
     const questions = zhCN.tasks.questionsContext('[{"task":"换人表","question":"半场几分钟？"}]')
     expect(chat.sent().history.at(-1)?.content).toContain(questions)
+    await chat.turn({ forwardedProps: RESULT })
+    expect(chat.sent().history.at(-1)?.content).not.toContain('半场几分钟？')
   })
 
   it('is a message of its own after a tool result, which gives way to its receipt', async () => {

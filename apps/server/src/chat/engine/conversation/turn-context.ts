@@ -26,7 +26,8 @@ export async function turnContext(
       return handOffs ? handOffs.roster(owner, { threadId, agentId }) : zhCN.agents.sentToYou
     }),
     stoppedTasks(store, turn),
-    orElse([], 'open questions', () => openQuestions(store, turn)),
+    // With results, nobody has spoken who might have answered one.
+    turn.tellsResults ? [] : orElse([], 'open questions', () => openQuestions(store, turn)),
   ])
   const page = items.map(({ description, value }) => `${description}:\n${value}`).join('\n')
   const now = zhCN.chat.now(new Date(), { heard: true }) + (turn.showsPictures ? zhCN.chat.picturesAreNoFiles : '')

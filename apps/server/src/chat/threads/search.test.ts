@@ -263,10 +263,10 @@ function searchContract(open: () => Promise<Store>) {
     await say('t', [said('m', [{ type: 'text', text: '墙上的名单' }, photo])])
     const answer = await read('m')
     expect(answer).toEqual([{ type: 'text', content: expect.stringMatching(/墙上的名单.*重新读这条消息/) }, photo])
-    expect(await read('m', { from: 1 })).toMatchObject({ text: '上的名单' })
+    expect(await read('m', { from: 1 })).toMatchObject({ text: '上的名单\n[照片]' })
 
     await say('t', [result('copy', JSON.stringify(answer))])
-    expect(await use('search_conversations', { query: '墙上' })).toMatchObject({ hits: [{ messageId: 'm' }] })
+    expect(await use('search_conversations', { query: '照片 墙上' })).toMatchObject({ hits: [{ messageId: 'm' }] })
   })
 
   test('a long message is read in pieces that cut no emoji', async () => {

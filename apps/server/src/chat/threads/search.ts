@@ -224,14 +224,19 @@ const MAY_BE_READ = `
   threads.owner = $1 and threads.agent_id = coalesce($2, threads.agent_id)
   and message->>'role' in ('user', 'assistant', 'tool')`
 
+/** Stands for a picture, whose own words no search finds. */
+const PHOTO = '[照片]'
+
 const WORDS = `(
     select
       case jsonb_typeof(message->'content')
         when 'string' then message->>'content'
         when 'array' then (
-          select string_agg(coalesce(part->>'text', part->>'content'), chr(10) order by place)
+          select string_agg(
+            case part->>'type' when 'image' then '${PHOTO}' else coalesce(part->>'text', part->>'content') end,
+            chr(10) order by place)
           from jsonb_array_elements(message->'content') with ordinality as parts (part, place)
-          where part->>'type' = 'text')
+          where part->>'type' in ('text', 'image'))
       end as text,
       coalesce(message->>'role' = 'tool' and jsonb_typeof(message->'content') = 'string'
         and message->>'content' ~ '^\\s*\\[\\s*\\{' and message->>'content' like '%"type"%', false) as packed

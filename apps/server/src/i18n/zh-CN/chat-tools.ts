@@ -71,7 +71,8 @@ export const chatTools = {
   milestones:
     '里程碑只有用户能在「目标」页勾。用户说哪样做完了，就写进跟进它的定时任务的 prompt：到点的那次运行只知道勾了哪些。',
   watchInstead: '监视网页请用 watch_page，它自己会在后台检查。',
-  searchConversationsNone: '没有找到包含这些词的对话。可以换个说法、少用几个词再试。',
+  searchConversationsNone:
+    '没有找到包含这些词的对话。可以换个说法、少用几个词再试。图里的字搜不到：用户发过的照片，搜「照片」就能找到。',
   searchConversationsOthers: '其他同学的对话这里搜不到，可以去问他们。',
   searchConversationsMore: '还有没列出的，不能据此数次数。',
   readConversationMessagePast: '这是当时的结果，现在可能已经变了：要改的文件，先重新读一遍。',

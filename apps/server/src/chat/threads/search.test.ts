@@ -267,6 +267,8 @@ function searchContract(open: () => Promise<Store>) {
 
     await say('t', [result('copy', JSON.stringify(answer))])
     expect(await use('search_conversations', { query: '照片 墙上' })).toMatchObject({ hits: [{ messageId: 'm' }] })
+    await say('t', [result('in vain', JSON.stringify(await use('search_conversations', { query: '检修单' })))])
+    expect(await found('照片')).toEqual(['m'])
   })
 
   test('a long message is read in pieces that cut no emoji', async () => {

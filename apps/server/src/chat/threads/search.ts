@@ -212,12 +212,12 @@ const WAS_HANDED_ON = `
 const SPEAKER = `case when message->>'role' = 'user' and ${WAS_HANDED_ON} then 'sender' else message->>'role' end`
 
 /**
- * How a hit or a read message looks in a stored result, where its quotes are escaped if it came with pictures. A tool
- * may have put a note in front.
+ * How a hit, a read message or a search in vain looks in a stored result, where quotes are escaped if it came with
+ * pictures. A tool may have put a note in front.
  */
 const FOUND_BEFORE = `
-  message->>'role' = 'tool'
-  and left(text, 500) ~ '"threadId\\\\?":\\\\?"[^"]*",\\\\?"messageId\\\\?":\\\\?"[^"]*",\\\\?"(from|title|updatedAt)\\\\?":'`
+  message->>'role' = 'tool' and left(text, 500) ~ ('"hits":\\[\\],"note"|'
+    || '"threadId\\\\?":\\\\?"[^"]*",\\\\?"messageId\\\\?":\\\\?"[^"]*",\\\\?"(from|title|updatedAt)\\\\?":')`
 
 /** Only what owner $1 or, if it is given, agent $2 and a user, an assistant or a tool have said. */
 const MAY_BE_READ = `

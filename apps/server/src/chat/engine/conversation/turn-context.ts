@@ -1,6 +1,7 @@
 /**
- * What changes from turn to turn: the time, the page, the classmates, memories, routines, stopped tasks. It goes at the end of
- * the provider's copy of the history, so that all before it stays the same and can be read from the provider's cache.
+ * What changes from turn to turn: the time, the page, the classmates, memories, routines, what tasks ask, which were
+ * stopped. It goes at the end of the provider's copy of the history, so that all before it stays the same and can be read
+ * from the provider's cache.
  */
 import type { Context } from '@ag-ui/core'
 import { zhCN } from '#i18n/zh-CN/index.ts'

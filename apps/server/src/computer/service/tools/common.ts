@@ -1,7 +1,7 @@
 /** The tools that every provider has, each under a description of its own. */
 import { posix } from 'node:path'
 import { z } from 'zod'
-import { shownForm } from '#chat/engine/conversation/tools/pdf.ts'
+import { fileOrName, shownForm } from '#chat/engine/conversation/tools/pdf.ts'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import { joined, noteOn, noteOnHidden, refuseGaps, withoutGaps } from '#chat/engine/written-back.ts'
 import { AppError } from '#core/errors.ts'
@@ -20,8 +20,6 @@ const MAX_BRIEF_LENGTH = 200
 
 export const NO_PARAMETERS = z.object({})
 export const longPath = z.string().trim().min(1).max(4096)
-/** A user puts PDFs into the library, and no tool of a chat lists them. */
-const fileOrName = z.string().min(1).describe('PDF 的 id；不知道就填文件名里的词，用户传到「文件」里的也找得到。')
 export const operationId = z.string().min(1).max(120)
 export const keyedCommandSchema = computerCommandSchema.extend({ operationId })
 

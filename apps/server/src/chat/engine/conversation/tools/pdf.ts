@@ -16,8 +16,12 @@ interface AttachmentSources {
 }
 
 export const importParameters = z.object({ reference: z.string().min(1).max(1000) })
-export const inspectParameters = z.object({ fileId: z.string().min(1).max(500) })
-export const fillParameters = inspectParameters.extend({
+const fileId = z.string().min(1).max(500)
+/** A user puts PDFs into the library, and no tool of a chat lists them. */
+export const fileOrName = fileId.describe('PDF 的 id；不知道就填文件名里的词，用户传到「文件」里的也找得到。')
+export const inspectParameters = z.object({ fileId: fileOrName })
+export const fillParameters = z.object({
+  fileId,
   // Models write a count as a number. Refused, a 0 would be taken for a field that was left out.
   fields: z.record(z.string(), z.union([z.string(), z.boolean(), z.number().transform(String)])),
 })

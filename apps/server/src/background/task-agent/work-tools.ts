@@ -6,13 +6,7 @@ import type { Proposal } from '@assistant/domain/proposals'
 import { z } from 'zod'
 import { artifactParameters } from '#chat/engine/conversation/tools/background.ts'
 import { readableThread } from '#chat/engine/conversation/tools/mail-thread.ts'
-import {
-  attachedPdf,
-  fillParameters,
-  importParameters,
-  inspectParameters,
-  shownForm,
-} from '#chat/engine/conversation/tools/pdf.ts'
+import { fillParameters, importPdf, inspectPdf } from '#chat/engine/conversation/tools/pdf.ts'
 import { toldMail } from '#chat/engine/conversation/tools/told-mail.ts'
 import { readablePage, searchInputSchema } from '#chat/engine/conversation/tools/web.ts'
 import { threadParameters } from '#chat/engine/conversation/tools/workspace.ts'
@@ -53,8 +47,8 @@ export function workTools(services: TaskAgentServices, run: AgentRun, searchMode
   return [
     setPlan(run),
     readWorkspace(services, run),
-    ...(googleWorkspace ? [readMailThread(services, run), importPdf(services, run)] : []),
-    inspectPdf(services, run),
+    ...(googleWorkspace ? [readMailThread(services, run), memoisedTool(run, importPdf(services, run.owner))] : []),
+    ownTool(run, inspectPdf(services.files, run.owner)),
     fillPdf(services, run),
     ...(searchModel || webSearchEnabled ? [searchWeb(services, run, searchModel)] : []),
     ...(workerUrl && workerToken ? [browseWeb(services, run)] : []),
@@ -106,30 +100,6 @@ function readMailThread({ store, workspace }: TaskAgentServices, run: AgentRun):
       const messages = await workspace.thread(run.owner, threadId)
       await run.addEvidence(messages.map((mail) => mailEvidence(store, run.owner, mail)))
       return readableThread(messages.map(toldMail), (await workspace.connection(run.owner))?.account)
-    },
-  })
-}
-
-function importPdf(services: TaskAgentServices, run: AgentRun): ToolDefinition {
-  return memoisedTool(run, {
-    name: 'import_pdf',
-    description: texts.importPdf,
-    parameters: importParameters,
-    async execute({ reference }) {
-      const { id, name, fields } = await attachedPdf(services, run.owner, reference)
-      return shownForm({ id, name, fields })
-    },
-  })
-}
-
-function inspectPdf({ files }: TaskAgentServices, run: AgentRun): ToolDefinition {
-  return ownTool(run, {
-    name: 'inspect_pdf',
-    description: texts.inspectPdf,
-    parameters: inspectParameters,
-    async execute({ fileId }) {
-      const { id, name, fields, pageCount } = await files.find(run.owner, fileId)
-      return shownForm({ id, name, fields, pageCount })
     },
   })
 }

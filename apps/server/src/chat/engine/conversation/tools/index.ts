@@ -9,6 +9,7 @@ import type { ToolTurn } from '../turn.ts'
 import { handingOn, handOffsOf, sendToAgent, updateProfile } from './agents.ts'
 import { cancelPendingAction } from './approvals.ts'
 import { agentStatus, createGoal, delegateTask, saveArtifact, watchPage } from './background.ts'
+import { fallibleTool } from './fallible.ts'
 import { announcingMemories, leaseDesktop, pieceOf, toolsOf } from './families.ts'
 import { fillPdf, importPdf, inspectPdf } from './pdf.ts'
 import { sendMessageTool, wakeResults } from './send-message.ts'
@@ -49,9 +50,9 @@ export async function chatTools(
       readMailThread(workspace, choices, turn),
       prepareEmail(actions, turn),
       prepareEvent(actions, turn),
-      importPdf({ files, workspace }, turn),
+      fallibleTool(turn, importPdf({ files, workspace }, turn.owner)),
     ],
-    inspectPdf(files, turn),
+    fallibleTool(turn, inspectPdf(files, turn.owner)),
     fillPdf(files, turn),
     saveArtifact(background, turn),
     search && searchWeb(search, models, turn),

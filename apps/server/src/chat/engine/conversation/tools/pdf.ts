@@ -15,11 +15,11 @@ interface AttachmentSources {
   workspace: Pick<Workspace, 'importAttachment'>
 }
 
-export const importParameters = z.object({ reference: z.string().min(1).max(1000) })
+const importParameters = z.object({ reference: z.string().min(1).max(1000) })
 const fileId = z.string().min(1).max(500)
 /** A user puts PDFs into the library, and no tool of a chat lists them. */
 export const fileOrName = fileId.describe('PDF 的 id；不知道就填文件名里的词，用户传到「文件」里的也找得到。')
-export const inspectParameters = z.object({ fileId: fileOrName })
+const inspectParameters = z.object({ fileId: fileOrName })
 export const fillParameters = z.object({
   fileId,
   // Models write a count as a number. Refused, a 0 would be taken for a field that was left out.
@@ -41,28 +41,30 @@ export async function attachedPdf({ files, workspace }: AttachmentSources, owner
   return (await unlessNotFound(files.get(owner, attachment))) ?? workspace.importAttachment(owner, attachment)
 }
 
-export function importPdf(sources: AttachmentSources, turn: Turn): ToolDefinition {
-  return fallibleTool(turn, {
+// A chat and a task wrap these two in their own ways.
+
+export function importPdf(sources: AttachmentSources, owner: string) {
+  return {
     name: 'import_pdf',
     description: zhCN.tasks.tools.importPdf,
     parameters: importParameters,
-    async execute({ reference }) {
-      const { id, name, fields } = await attachedPdf(sources, turn.owner, reference)
+    async execute({ reference }: z.output<typeof importParameters>) {
+      const { id, name, fields } = await attachedPdf(sources, owner, reference)
       return shownForm({ id, name, fields })
     },
-  })
+  } as const
 }
 
-export function inspectPdf(files: PdfLibrary, turn: Turn): ToolDefinition {
-  return fallibleTool(turn, {
+export function inspectPdf(files: Pick<PdfLibrary, 'find'>, owner: string) {
+  return {
     name: 'inspect_pdf',
     description: zhCN.tasks.tools.inspectPdf,
     parameters: inspectParameters,
-    async execute({ fileId }) {
-      const { id, name, fields, pageCount } = await files.find(turn.owner, fileId)
+    async execute({ fileId }: z.output<typeof inspectParameters>) {
+      const { id, name, fields, pageCount } = await files.find(owner, fileId)
       return shownForm({ id, name, fields, pageCount })
     },
-  })
+  } as const
 }
 
 export function fillPdf(files: PdfLibrary, turn: Turn): ToolDefinition {

@@ -2,7 +2,7 @@
 import { isRecord, parseJson } from '#core/util/json.ts'
 import type { ChatMessage } from '../messages/types.ts'
 
-export function isBrowserTool(name: string): boolean {
+export function mayHoldPage(name: string): boolean {
   return name.startsWith('browser_') || name.startsWith('cu_browser_')
 }
 
@@ -16,7 +16,7 @@ export function mapBrowserResults(
     for (const call of message.toolCalls ?? []) toolNames.set(call.id, call.function.name)
     if (message.role !== 'tool') return message
     const name = toolNames.get(message.toolCallId)
-    return name === undefined || isBrowserTool(name) ? rewrite(message) : message
+    return name === undefined || mayHoldPage(name) ? rewrite(message) : message
   })
 }
 

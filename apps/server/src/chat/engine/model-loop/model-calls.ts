@@ -1,7 +1,7 @@
 import type { LanguageModelV4FinishReason, LanguageModelV4FunctionTool } from '@ai-sdk/provider'
 import { ModelCallMeter } from '#core/usage/meter.ts'
 import { BROWSER_CODEC_GUIDANCE, encodeBrowserMessages } from '../../history/browser-lossless.ts'
-import { isBrowserTool } from '../../history/browser-results.ts'
+import { mayHoldPage } from '../../history/browser-results.ts'
 import { withText } from '../../messages/content.ts'
 import type { ChatMessage } from '../../messages/types.ts'
 import type { ResolvedModel } from '../../models/profile.ts'
@@ -87,7 +87,7 @@ export class ModelCalls {
   /** The copy that one call sends: without credentials, then with its browser snapshots packed. */
   #prompt({ system, messages, note, tools = [] }: Question): PromptMessage[] {
     const encoded = encodeBrowserMessages(this.#redact(note ? withNote(messages, note) : messages))
-    this.#explainSnapshots ||= encoded.changed > 0 || tools.some(({ name }) => isBrowserTool(name))
+    this.#explainSnapshots ||= encoded.changed > 0 || tools.some(({ name }) => mayHoldPage(name))
     const texts = [system, this.#explainSnapshots && BROWSER_CODEC_GUIDANCE]
     // One system message, since some servers take no more.
     return toPrompt(this.#redact(texts.filter(Boolean).join('\n\n')), encoded.messages, {

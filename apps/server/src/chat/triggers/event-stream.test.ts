@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { get, type IncomingMessage } from 'node:http'
 import { EventType } from '@ag-ui/core'
 import { expect, test } from 'vitest'
+import { settlesWithin } from '#core/util/abort.ts'
 import { captureLog } from '../../../test/log.ts'
 import { onSocket } from '../../../test/socket.ts'
 import type { ChatEvent } from '../engine/agent.ts'
@@ -42,7 +43,7 @@ test('a quiet turn is kept alive, and its page is not taken for one that stopped
 test('a page that leaves is let go of at once', async () => {
   const { response, left } = await follow({})
   response.destroy()
-  await left
+  expect(await settlesWithin(left, 10_000)).toBe(true)
 })
 
 test('a page that stops reading is cut off, even after its turn has ended', async () => {

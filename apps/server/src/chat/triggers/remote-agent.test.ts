@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { settlesWithin } from '#core/util/abort.ts'
 import { onSocket } from '../../../test/socket.ts'
 import { type AgentEvent, type RunInput, TOOL_STARTED } from '../engine/agent.ts'
 import { messageKind } from '../messages/types.ts'
@@ -94,7 +95,7 @@ test.each<[string, object[] | Response, object]>([
 test('an event out of order fails the run and ends the connection', async () => {
   const { run, events, hungUp } = await ask([started, { type: 'TEXT_MESSAGE_END', messageId: 'a' }], { stayOpen: true })
   await expect(run).rejects.toThrow('TEXT_MESSAGE_END')
-  await hungUp
+  expect(await settlesWithin(hungUp, 10_000)).toBe(true)
   expect(events).toEqual([])
 })
 
@@ -102,5 +103,6 @@ test('a stop ends the connection and the run', async () => {
   const { run, events, stop, hungUp } = await ask([started, chunk('Hal')], { stayOpen: true })
   await vi.waitUntil(() => events.length > 0)
   stop.abort('cancelled')
-  await Promise.allSettled([run, hungUp])
+  await Promise.allSettled([run])
+  expect(await settlesWithin(hungUp, 10_000)).toBe(true)
 })

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { test as anyTest, describe, expect, vi } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
+import { settlesWithin } from '#core/util/abort.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Answer, forever, type StandInTurn } from '../../../../test/codex.ts'
 import { codexBench, eventually, told } from '../../../../test/codex-bench.ts'
@@ -266,7 +267,7 @@ describe('a stop', () => {
     await begun.promise
     run.stop()
     await run.done
-    await standIn.programs[0]?.ended
+    expect(await settlesWithin(Promise.all(standIn.programs.map(({ ended }) => ended)), 10_000)).toBe(true)
   })
 
   test('before the turn has an id interrupts it when the id comes', async () => {

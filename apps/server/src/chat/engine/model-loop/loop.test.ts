@@ -3,6 +3,7 @@ import { HttpAgent } from '@ag-ui/client'
 import { EventType } from '@ag-ui/core'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import type { UsageReport } from '#core/usage/meter.ts'
+import { settlesWithin } from '#core/util/abort.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { modelTurn, PICTURE, tool } from '../../../../test/model-turn.ts'
 import { type Answer, Hold, pause, type ScriptedProvider, scriptedProvider } from '../../../../test/provider.ts'
@@ -530,7 +531,8 @@ describe('failures', () => {
     const turn = modelTurn({ model: provider.model() }, {}, stop.signal)
     await hold.reached
     stop.abort()
-    await Promise.all([turn, provider.requests[0]?.closed])
+    await turn
+    expect(await settlesWithin(Promise.all(provider.requests.map(({ closed }) => closed)), 10_000)).toBe(true)
   })
 
   test('after a stop no tool starts, and one that was cut short is not said to have failed', async () => {

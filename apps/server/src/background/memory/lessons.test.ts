@@ -21,6 +21,13 @@ test.each([
   expect(taskRecord(task, budget).split('\n')).toEqual([...opening, ...steps, '结果：订好了'])
 })
 
+test('a long result takes its share of the budget from the steps', () => {
+  const events = Array.from({ length: 40 }, () => ({ date: '2030-01-01', kind: 'step', title: '查'.repeat(50) }))
+  const record = taskRecord(finishedTask({ events, result: '长'.repeat(1500) }), 2000)
+  expect(record).toMatch(/查.*\n- …（省略 \d+ 步）\n.*查/)
+  expect(record.length).toBeLessThanOrEqual(2000)
+})
+
 test('a task leaves at most three lessons, each backed by its record', async () => {
   const bench = await memoryBench()
   await bench.keep('已经知道的事')

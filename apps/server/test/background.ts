@@ -102,7 +102,7 @@ export async function backgroundBench({
       await system.worker.tick()
       return task(id)
     },
-    alter: ({ id }: { id: string }, patch: Partial<Task>) => store.compareAndSwap<Task>(owner, TASKS, id, {}, patch),
+    alter: ({ id }: { id: string }, patch: Partial<Task>) => store.compareAndSwap(owner, TASKS, id, {}, patch),
     timeline: async ({ id }: { id: string }) => (await timelineOf(store, owner, id)).map(({ title }) => title),
     /** Oldest first. */
     notified: async (): Promise<NotificationRecord[]> => (await system.notifications.list(owner)).reverse(),

@@ -82,7 +82,7 @@ export async function classroom(
 
   /** The test's one hand-off, or the latest. */
   async function record(): Promise<ClassmateRun> {
-    const [run] = await store.list<ClassmateRun>(OWNER, CLASSMATE_RUNS)
+    const [run] = await store.list(OWNER, CLASSMATE_RUNS)
     if (!run) throw new Error('Nothing was handed on')
     return run
   }

@@ -71,7 +71,7 @@ export async function codexBench(overrides: Partial<CodexServices> = {}) {
     return { done, succeeded, confirm, stop: () => stop.abort() }
   }
 
-  const storedActions = () => store.list<ActionRecord>(owner, ACTIONS)
+  const storedActions = () => store.list(owner, ACTIONS)
 
   /** The action that awaits review, as soon as there is one. */
   function card(): Promise<ActionRecord> {

@@ -9,7 +9,7 @@ import { MONITORS } from './monitors/types.ts'
 import { NOTIFICATIONS } from './notifications/notifications.ts'
 import type { Routines } from './routines/store.ts'
 import { AGENT_RESULTS } from './tasks/results.ts'
-import { RUN_EVENTS, TASKS } from './tasks/types.ts'
+import { RUN_EVENTS, TASK_RUNS, TASKS } from './tasks/types.ts'
 
 interface Holders {
   memories: Pick<Memories, 'removeScopeIn'>
@@ -17,7 +17,7 @@ interface Holders {
 }
 
 /** Record kinds that go with one of the agent's tasks, and those that go with the agent. */
-const KINDS_OF_TASK = [MONITORS, NOTIFICATIONS, AGENT_RESULTS, RUN_EVENTS, 'runs', 'task-lessons', ACTIONS]
+const KINDS_OF_TASK = [MONITORS, NOTIFICATIONS, AGENT_RESULTS, RUN_EVENTS, TASK_RUNS, 'task-lessons', ACTIONS]
 const KINDS_OF_AGENT = [TASKS, GOALS, IDEAS, CONSOLIDATIONS, ...KINDS_OF_TASK]
 
 const ITS_TASKS = `(select id from records where owner = $1 and kind = '${TASKS}' and agent_id = $2)`

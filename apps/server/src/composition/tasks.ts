@@ -31,7 +31,7 @@ import { mainThread } from '#chat/agents/main-thread.ts'
 import type { BackgroundWork } from '#chat/engine/conversation/tools/background.ts'
 import { complete } from '#chat/engine/model-loop/index.ts'
 import { connectionCardDelivery } from '#chat/triggers/connection-turns.ts'
-import type { BrowserSession } from '#computer/browser-worker/session.ts'
+import { BROWSER_SESSIONS } from '#computer/browser-worker/service.ts'
 import { modelSearch } from '#computer/search/model-search.ts'
 import { AppError } from '#core/errors.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -129,9 +129,7 @@ export function buildTasks(built: BeforeTasks, later: Later): TaskServices {
     classmates: () => later().classmates,
     memories: async (owner, agentId) => (await memories.list(owner, { agentId })).map(toAgentMemory),
     browsers: async (owner, ids) =>
-      (await store.listByIds<BrowserSession>(owner, 'browsers', ids)).map((session) =>
-        browser.decorate(owner, session),
-      ),
+      (await store.listByIds(owner, BROWSER_SESSIONS, ids)).map((session) => browser.decorate(owner, session)),
   })
 
   const report = new Report({ store, agents, overview })

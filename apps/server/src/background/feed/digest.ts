@@ -3,7 +3,7 @@ import { z } from 'zod'
 import type { SearchInput } from '#chat/engine/conversation/tools/web.ts'
 import type { ResolvedModel } from '#chat/models/profile.ts'
 import type { SearchSource } from '#computer/search/result.ts'
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { head } from '#core/util/text.ts'
 import { localDay } from '#core/util/time.ts'
@@ -12,7 +12,7 @@ import { type AskServices, ask, known, replyList, replyText } from './ask.ts'
 import { readFeed, writeFeed } from './state.ts'
 
 /** The record kind. */
-export const DIGEST = 'digest'
+export const DIGEST: Kind<DigestPost> = 'digest'
 
 export interface DigestPost {
   /** Follows from the URL: an article is posted once. */
@@ -91,7 +91,7 @@ export async function runDigest(services: DigestServices, owner: string, failed:
   for (const post of posts) {
     const article = fresh.find(({ url }) => url === post.url)
     if (!article) continue
-    await store.insertIfAbsent<DigestPost>(owner, DIGEST, {
+    await store.insertIfAbsent(owner, DIGEST, {
       id: sha256Hex(post.url),
       ...post,
       source: new URL(post.url).hostname.replace(/^www\./, ''),
@@ -117,7 +117,7 @@ async function planFor(services: DigestServices, owner: string, given: string, l
 async function unposted({ store, coverImage }: DigestServices, owner: string, articles: readonly SearchSource[]) {
   const fresh: (SearchSource & { image?: string })[] = []
   for (const article of articles) {
-    const post = await store.get<DigestPost>(owner, DIGEST, sha256Hex(article.url))
+    const post = await store.get(owner, DIGEST, sha256Hex(article.url))
     if (post?.image) continue
     const image = await coverImage(article.url).catch(() => undefined)
     if (!post) fresh.push({ ...article, image })

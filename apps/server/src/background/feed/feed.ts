@@ -45,7 +45,7 @@ export class Feed {
 
   /** Newest first. */
   async posts(owner: string): Promise<DigestPost[]> {
-    const posts = await this.#services.store.listByStatus<DigestPost>(owner, DIGEST, 'new')
+    const posts = await this.#services.store.listByStatus(owner, DIGEST, 'new')
     return posts.sort((a, b) => Date.parse(b.createdAt) - Date.parse(a.createdAt)).slice(0, MAX_POSTS)
   }
 
@@ -59,7 +59,7 @@ export class Feed {
   }
 
   async dismiss(owner: string, id: string): Promise<void> {
-    await this.#services.store.compareAndSwap<DigestPost>(owner, DIGEST, id, { status: 'new' }, { status: 'dismissed' })
+    await this.#services.store.compareAndSwap(owner, DIGEST, id, { status: 'new' }, { status: 'dismissed' })
   }
 
   /** In the background. However often it is asked for during a run, one more follows. */

@@ -1,5 +1,5 @@
 /** What the feed remembers of each owner: the topics, and how its last runs went. */
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import { AGENT_SETTINGS } from '../overview/identity.ts'
 
 export type RunKind = 'digest' | 'ideas'
@@ -14,10 +14,11 @@ export interface FeedRecord extends RunHistory {
   topicsGuessed?: boolean
 }
 
+const FEEDS: Kind<FeedRecord> = AGENT_SETTINGS
 const FIRST_RECORD: FeedRecord = { id: 'feed', topics: '' }
 
 export async function readFeed(store: Pick<Store, 'get'>, owner: string): Promise<FeedRecord> {
-  return (await store.get<FeedRecord>(owner, AGENT_SETTINGS, FIRST_RECORD.id)) ?? FIRST_RECORD
+  return (await store.get(owner, FEEDS, FIRST_RECORD.id)) ?? FIRST_RECORD
 }
 
 /** Merges, so that a run's end and a change of topics don't undo each other. */
@@ -27,6 +28,6 @@ export async function writeFeed(
   patch: Partial<FeedRecord>,
   expected: Partial<FeedRecord> = {},
 ): Promise<void> {
-  await store.insertIfAbsent(owner, AGENT_SETTINGS, FIRST_RECORD)
-  await store.compareAndSwap<FeedRecord>(owner, AGENT_SETTINGS, FIRST_RECORD.id, expected, patch)
+  await store.insertIfAbsent(owner, FEEDS, FIRST_RECORD)
+  await store.compareAndSwap(owner, FEEDS, FIRST_RECORD.id, expected, patch)
 }

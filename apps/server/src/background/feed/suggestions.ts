@@ -5,7 +5,7 @@ import { sha256Hex } from '#core/util/hash.ts'
 import { localDay } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Goal } from '../goals/types.ts'
-import { IDEAS, type Idea, type IdeaContext, newIdea } from '../ideas/types.ts'
+import { IDEAS, type IdeaContext, newIdea } from '../ideas/types.ts'
 import { type AskServices, ask, known, replyList, replyText } from './ask.ts'
 
 export interface SuggestionServices extends AskServices {
@@ -29,7 +29,7 @@ export async function runIdeas(services: SuggestionServices, owner: string): Pro
   const [facts, { tasks, goals }, earlier, looksUp] = await Promise.all([
     known(services, owner),
     context(owner),
-    store.list<Idea>(owner, IDEAS),
+    store.list(owner, IDEAS),
     canLookUp(owner),
   ])
   const recent = earlier.slice(0, MAX_EARLIER_IDEAS).map(({ title, status }) => ({ title, status }))

@@ -7,7 +7,7 @@ import { GOALS, type Goal } from './types.ts'
 
 const PATIENCE = { timeout: 20_000 }
 const titles = async ({ store }: Bench, { id }: Goal) =>
-  (await store.get<Goal>(owner, GOALS, id))?.milestones.map(({ title }) => title)
+  (await store.get(owner, GOALS, id))?.milestones.map(({ title }) => title)
 
 test('a goal without milestones is given a plan, at the second attempt if need be', async () => {
   const replies = ['{"milestones":[]}', '好的：{"milestones":["报名", 7, "练车"]}']

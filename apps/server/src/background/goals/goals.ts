@@ -40,13 +40,13 @@ export class Goals {
       if (created?.milestones.length === 0) {
         this.#plan(owner, created).catch((error) => backgroundFailure('goal plan', error))
       }
-      return created ?? (await store.get<Goal>(owner, GOALS, id)) ?? goal
+      return created ?? (await store.get(owner, GOALS, id)) ?? goal
     })
   }
 
   /** For an agent, which can't change a goal and would make a second one of the same title. */
   async createByAgent(owner: string, input: GoalInput, origin: { id: string; agentId: string }): Promise<Goal> {
-    const goals = await this.#options.store.list<Goal>(owner, GOALS)
+    const goals = await this.#options.store.list(owner, GOALS)
     const isSame = ({ id, agentId, status, title }: Goal) =>
       id !== origin.id && agentId === origin.agentId && status === 'active' && title === input.title
     if (goals.some(isSame)) throw new AppError(zhCN.tasks.goalExists, 409)
@@ -56,10 +56,10 @@ export class Goals {
   /** Pausing a goal pauses its open tasks. Taking it up again leaves them as they are. */
   async update(owner: string, id: string, patch: Partial<Pick<Goal, 'status' | 'milestones'>>): Promise<Goal> {
     const { store } = this.#options
-    const goal = await store.compareAndSwap<Goal>(owner, GOALS, id, {}, patch)
+    const goal = await store.compareAndSwap(owner, GOALS, id, {}, patch)
     if (!goal) throw new AppError(zhCN.tasks.goalNotFound, 404)
     if (patch.status !== 'paused') return goal
-    for (const task of await store.listByGoalId<Task>(owner, TASKS, id)) {
+    for (const task of await store.listByGoalId(owner, TASKS, id)) {
       if (!isFinished(task)) await this.#pause(owner, task.id)
     }
     return goal

@@ -1,5 +1,7 @@
+import type { Kind } from '#core/db/store.ts'
+
 /** The record kind. */
-export const GOALS = 'goals'
+export const GOALS: Kind<Goal> = 'goals'
 
 export const GOAL_STATUSES = ['active', 'paused', 'completed'] as const
 

@@ -49,7 +49,7 @@ export class Ideas {
   async refresh(owner: string): Promise<void> {
     const { store, workspace } = this.#options
     const { mail = [] } = await workspace.sectionSnapshot(owner, 'mail')
-    const undecided = await store.listByStatus<Idea>(owner, IDEAS, 'new')
+    const undecided = await store.listByStatus(owner, IDEAS, 'new')
     const mailIds = [...mail.map(({ id }) => id), ...undecided.flatMap(({ input }) => input.messageId ?? [])]
     const mailTasks = await this.#tasksForMail(owner, mailIds)
     const handled = (kind: TaskKind, mailId: string) =>
@@ -104,7 +104,7 @@ export class Ideas {
   /** Makes the tasks that accepted ideas still lack. The user hears once of each that can't be made. */
   async recoverAccepted(): Promise<void> {
     const { store, notifications } = this.#options
-    for (const { owner, value: idea } of await store.scanByStatus<Idea>(IDEAS, ['accepted'])) {
+    for (const { owner, value: idea } of await store.scanByStatus(IDEAS, ['accepted'])) {
       await this.#ensureTask(owner, idea).catch((error) => {
         backgroundFailure('recover accepted idea', error)
         const notice = { title: texts.acceptedIdeaTitle, body: texts.acceptedIdeaBody, key: `idea-recovery:${idea.id}` }
@@ -132,7 +132,7 @@ export class Ideas {
     const title = head(idea.title, MAX_TITLE)
     const agentId = agentOf(idea)
     // The goal that it was to plan may have been deleted since.
-    const planned = input.goalId ? await store.get<Goal>(owner, GOALS, input.goalId) : undefined
+    const planned = input.goalId ? await store.get(owner, GOALS, input.goalId) : undefined
     const ownGoal = { id: sha256Hex(`idea-goal:${id}`), agentId }
     const goal = planned ?? (await goals.create(owner, goalInputSchema.parse({ title, description: reason }), ownGoal))
     const task = createTaskSchema.parse({ title, prompt, kind, input, goalId: goal.id })
@@ -156,11 +156,11 @@ export class Ideas {
   }
 
   #settle(owner: string, id: string, decision: Partial<Idea>): Promise<Idea | undefined> {
-    return this.#options.store.compareAndSwap<Idea>(owner, IDEAS, id, { status: 'new' }, decision)
+    return this.#options.store.compareAndSwap(owner, IDEAS, id, { status: 'new' }, decision)
   }
 
   async #get(owner: string, id: string): Promise<Idea> {
-    const idea = await this.#options.store.get<Idea>(owner, IDEAS, id)
+    const idea = await this.#options.store.get(owner, IDEAS, id)
     if (!idea) throw new AppError(texts.ideaNotFound, 404)
     return idea
   }

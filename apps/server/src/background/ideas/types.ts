@@ -1,7 +1,8 @@
+import type { Kind } from '#core/db/store.ts'
 import type { EvidenceItem, Task, TaskKind } from '../tasks/types.ts'
 
 /** The record kind. */
-export const IDEAS = 'ideas'
+export const IDEAS: Kind<Idea> = 'ideas'
 
 /** Work that the assistant proposes unasked. Accepting it makes it a task. */
 export interface Idea extends Proposal {

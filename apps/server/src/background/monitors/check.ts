@@ -1,7 +1,7 @@
 /** One run of a monitor's task: read the page, compare it with the last time, and plan the next check. */
 import { pricesIn } from '@assistant/domain/prices'
 import type { ServerConfig } from '#core/config.ts'
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import { redactText } from '#core/log/index.ts'
 import { sha256Hex } from '#core/util/hash.ts'
@@ -42,7 +42,7 @@ interface SeenPage {
   lines: string[]
 }
 
-const SEEN_PAGES = 'monitor-pages'
+const SEEN_PAGES: Kind<SeenPage> = 'monitor-pages'
 const MAX_FAILURES = 5
 const MAX_RETRY_MINUTES = 60
 /** In Chromium's words, which the worker passes on. An unknown name may also be a site that is gone: it costs little. */
@@ -84,7 +84,7 @@ function refuseOtherCurrencies(text: string): void {
 async function check(services: CheckServices, owner: string, task: Task, context: TaskRunContext): Promise<RunResult> {
   const { store } = services
   const { state } = task
-  const monitor = await store.get<Monitor>(owner, MONITORS, monitorIdOf(task))
+  const monitor = await store.get(owner, MONITORS, monitorIdOf(task))
   if (monitor?.taskId !== task.id) throw new Error(texts.monitorNotFound)
   if (monitor.status !== 'active') return { status: monitor.status === 'paused' ? 'paused' : 'cancelled' }
 
@@ -99,7 +99,7 @@ async function check(services: CheckServices, owner: string, task: Task, context
   const matched = holds(monitor, text, previous !== undefined && previous !== hash)
 
   const seen = monitor.condition === 'change' ? seenPage(monitor, page, text) : undefined
-  const last = seen && matched ? await store.get<SeenPage>(owner, SEEN_PAGES, monitor.id) : undefined
+  const last = seen && matched ? await store.get(owner, SEEN_PAGES, monitor.id) : undefined
   const before = last?.hash === previous ? last : undefined
   // A condition alerts when it begins to hold, not for as long as it does.
   const alerts = matched && (seen ? before?.timelessHash !== seen.timelessHash : !state.matched)
@@ -109,7 +109,7 @@ async function check(services: CheckServices, owner: string, task: Task, context
   const nextCheckAt = inMinutes(monitor.intervalMinutes)
   const lastValue = head(text, 1000)
   await context.guard()
-  const checked = await store.compareAndSwap<Monitor>(
+  const checked = await store.compareAndSwap(
     owner,
     MONITORS,
     monitor.id,
@@ -180,7 +180,7 @@ async function backOff(
 
   await context.guard()
   const itsOwn = { status: 'active', taskId: task.id }
-  await store.compareAndSwap<Monitor>(owner, MONITORS, monitorIdOf(task), itsOwn, { error, nextCheckAt })
+  await store.compareAndSwap(owner, MONITORS, monitorIdOf(task), itsOwn, { error, nextCheckAt })
   const outcome = pauses ? texts.watchPaused : texts.retryScheduled
   await context.event('error', outcome, error)
 

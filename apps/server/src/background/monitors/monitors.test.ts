@@ -23,7 +23,7 @@ async function watching(input: Partial<Monitor> = {}) {
     task,
     check,
     control: (action: string) => bench.call<Monitor>('POST', `/monitors/${id}/control`, { action }),
-    monitor: () => bench.store.get<Monitor>(owner, MONITORS, id),
+    monitor: () => bench.store.get(owner, MONITORS, id),
     alerts: async () => (await bench.notified()).map(({ body }) => body),
   }
 }

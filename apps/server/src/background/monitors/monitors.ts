@@ -88,14 +88,14 @@ export class Monitors {
 
   /** Completes every creation and resumption that was cut off. */
   async activateAll(): Promise<void> {
-    const active = await this.#options.store.scanByStatus<Monitor>(MONITORS, ['active'])
+    const active = await this.#options.store.scanByStatus(MONITORS, ['active'])
     for (const { owner, value } of active) await this.#activate(owner, value)
   }
 
   /** Queues the task that has waited for this monitor to be active. Tells whether it did. */
   async #activate(owner: string, monitor: Monitor): Promise<boolean> {
     const { store, worker } = this.#options
-    const task = await store.get<Task>(owner, TASKS, monitor.taskId)
+    const task = await store.get(owner, TASKS, monitor.taskId)
     if (monitor.status !== 'active' || task?.status !== 'paused') return false
     if (task.state.resumingMonitor) {
       return this.#queue(owner, task, { status: 'paused', state: { resumingMonitor: true } })
@@ -171,17 +171,17 @@ export class Monitors {
   }
 
   async #get(owner: string, id: string): Promise<Monitor> {
-    const monitor = await this.#options.store.get<Monitor>(owner, MONITORS, id)
+    const monitor = await this.#options.store.get(owner, MONITORS, id)
     if (!monitor) throw new AppError(texts.monitorNotFound, 404)
     return monitor
   }
 
   #swap(owner: string, id: string, expected: Expected<Monitor>, patch: Partial<Monitor>) {
-    return this.#options.store.compareAndSwap<Monitor>(owner, MONITORS, id, expected, patch)
+    return this.#options.store.compareAndSwap(owner, MONITORS, id, expected, patch)
   }
 
   #swapTask(owner: string, { id }: Task, expected: Expected<Task>, patch: Partial<Task>) {
-    return this.#options.store.compareAndSwap<Task>(owner, TASKS, id, expected, { ...patch, updatedAt: isoNow() })
+    return this.#options.store.compareAndSwap(owner, TASKS, id, expected, { ...patch, updatedAt: isoNow() })
   }
 }
 

@@ -1,8 +1,9 @@
 import type { MonitorInput } from '@assistant/domain/tasks'
+import type { Kind } from '#core/db/store.ts'
 import type { Task } from '../tasks/types.ts'
 
 /** The record kind. */
-export const MONITORS = 'monitors'
+export const MONITORS: Kind<Monitor> = 'monitors'
 
 /** The one page that can be watched without a browser, in the sample workspace. A route sets its text. */
 export const SAMPLE_PAGE = { url: 'sample://availability', kind: 'sample-pages', id: 'availability' }

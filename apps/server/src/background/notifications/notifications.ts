@@ -1,6 +1,6 @@
 /** What the window lists under its bell. */
 import { randomUUID } from 'node:crypto'
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import type { EventBus } from '#core/events/bus.ts'
 import { sha256Hex } from '#core/util/hash.ts'
@@ -8,7 +8,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { agentOf, type Task } from '../tasks/types.ts'
 
 /** The record kind. */
-export const NOTIFICATIONS = 'notifications'
+export const NOTIFICATIONS: Kind<NotificationRecord> = 'notifications'
 
 const MAX_LISTED = 500
 
@@ -41,7 +41,7 @@ export class Notifications {
 
   async notify(owner: string, { key, ...notice }: Notice): Promise<void> {
     const { store, events } = this.#options
-    const stored = await store.insertIfAbsent<NotificationRecord>(owner, NOTIFICATIONS, {
+    const stored = await store.insertIfAbsent(owner, NOTIFICATIONS, {
       id: key ? sha256Hex(key) : randomUUID(),
       ...notice,
       createdAt: new Date().toISOString(),
@@ -62,13 +62,7 @@ export class Notifications {
   }
 
   async markRead(owner: string, id: string): Promise<NotificationRecord> {
-    const read = await this.#options.store.compareAndSwap<NotificationRecord>(
-      owner,
-      NOTIFICATIONS,
-      id,
-      {},
-      { read: true },
-    )
+    const read = await this.#options.store.compareAndSwap(owner, NOTIFICATIONS, id, {}, { read: true })
     if (!read) throw new AppError(zhCN.tasks.notificationNotFound, 404)
     return read
   }

@@ -36,7 +36,7 @@ export function learner(sources: LessonSources, lessons: Pick<TaskLessons, 'afte
 export function consolidationContext(sources: LessonSources): ConsolidationContext {
   return {
     async task(owner, taskId) {
-      const task = await sources.store.get<Task>(owner, TASKS, taskId)
+      const task = await sources.store.get(owner, TASKS, taskId)
       return task && lessonInput(sources, owner, task)
     },
     async agent(owner, agentId) {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { CLASSMATE_RUNS, type ClassmateRun } from '#chat/agents/classmates/types.ts'
+import { CLASSMATE_RUNS } from '#chat/agents/classmates/types.ts'
 import { agentInputSchema } from '#chat/agents/profile.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { asking, type Bench, backgroundBench, finishing, owner } from '../../../test/background.ts'
@@ -148,7 +148,7 @@ test('a task begun in a hand-off asks and reports in the thread that handed the 
   const { id: agentId } = await bench.agents.create(owner, agentInputSchema.parse({ name: '小林' }))
   const sender = { threadId: await bench.thread(), agentId: 'default' }
   await bench.classmates.dispatch(owner, sender, { agentId, message: '订位', key: 'k' })
-  const [handOff] = await bench.store.list<ClassmateRun>(owner, CLASSMATE_RUNS)
+  const [handOff] = await bench.store.list(owner, CLASSMATE_RUNS)
   const task = await bench.post('/tasks', { prompt: '订位', agentId, originThreadId: handOff?.threadId })
   await bench.run(task)
   await bench.post(`/tasks/${task.id}/input`, { answer: '七点' })

@@ -52,7 +52,7 @@ export class Outcomes {
   /** For the task as it is stored now. What a failure has left undone, the next call does. */
   async publish(owner: string, taskId: string): Promise<void> {
     const { store, agents, routineRuns, deliverCard, deliverScreenshot } = this.#options
-    const task = await store.get<Task>(owner, TASKS, taskId)
+    const task = await store.get(owner, TASKS, taskId)
     // Its agent was deleted meanwhile.
     if (!task) return
 

@@ -4,18 +4,19 @@ import type { Classmates } from '#chat/agents/classmates/index.ts'
 import type { Threads } from '#chat/threads/store.ts'
 import type { PgliteAgentRunner } from '#chat/turns/runner.ts'
 import type { Store } from '#core/db/store.ts'
-import type { FileRecord, Files } from '#core/files/files.ts'
+import { FILES, type Files } from '#core/files/files.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
+import { FINISHED_STATUSES } from '#core/tasks.ts'
 import type { Feed } from '../feed/feed.ts'
 import { GOALS, type Goal } from '../goals/types.ts'
 import { IDEAS, type Idea } from '../ideas/types.ts'
 import { MONITORS, type Monitor } from '../monitors/types.ts'
-import { NOTIFICATIONS, type NotificationRecord } from '../notifications/notifications.ts'
+import { NOTIFICATIONS } from '../notifications/notifications.ts'
 import { checkInVisible } from '../proactive/check-in.ts'
-import { AGENT_RESULTS, type AgentResult } from '../tasks/results.ts'
+import { AGENT_RESULTS } from '../tasks/results.ts'
 import type { Tasks } from '../tasks/tasks.ts'
 import { timelineOf } from '../tasks/timeline.ts'
-import { agentOf, FINISHED_STATUSES, TASKS, type Task } from '../tasks/types.ts'
+import { agentOf, TASKS, type Task } from '../tasks/types.ts'
 import type { TaskWorker } from '../tasks/worker.ts'
 import { readIdentity } from './identity.ts'
 
@@ -55,8 +56,8 @@ export class Overview {
       this.#list<Monitor>(owner, MONITORS, agentId),
       this.#list<Idea>(owner, IDEAS, agentId),
       this.#options.memories(owner, agentId),
-      store.listNewest<AgentResult>(owner, AGENT_RESULTS, MAX_LISTED, agentId),
-      store.listNewest<NotificationRecord>(owner, NOTIFICATIONS, MAX_LISTED, agentId),
+      store.listNewest(owner, AGENT_RESULTS, MAX_LISTED, agentId),
+      store.listNewest(owner, NOTIFICATIONS, MAX_LISTED, agentId),
     ])
     return {
       checkIn: agentOf({ agentId }) === DEFAULT_AGENT ? await this.#checkIn(owner, tasks) : undefined,
@@ -77,10 +78,7 @@ export class Overview {
   /** Those that are open, and the latest of the others. Last changed first. */
   async tasks(owner: string, agentId?: string): Promise<Task[]> {
     const { store, tasks } = this.#options
-    const [latest, open] = await Promise.all([
-      store.listNewest<Task>(owner, TASKS, MAX_LISTED, agentId),
-      tasks.open(owner),
-    ])
+    const [latest, open] = await Promise.all([store.listNewest(owner, TASKS, MAX_LISTED, agentId), tasks.open(owner)])
     const listed = new Set(latest.map(({ id }) => id))
     const older = open.filter((task) => !listed.has(task.id) && (!agentId || agentOf(task) === agentId))
     return [...latest, ...older.sort((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt))]
@@ -91,10 +89,10 @@ export class Overview {
     const task = await tasks.get(owner, taskId)
     const browserIds = [task.state.browserId, task.state.sessionId].flatMap((id) => id || [])
     const [files, browsers, events, artifacts, { rows: commands }] = await Promise.all([
-      store.listByIds<FileRecord>(owner, 'files', task.artifactIds),
+      store.listByIds(owner, FILES, task.artifactIds),
       this.#options.browsers(owner, browserIds),
       timelineOf(store, owner, taskId, MAX_LISTED),
-      store.listByTaskId<AgentResult>(owner, AGENT_RESULTS, taskId),
+      store.listByTaskId(owner, AGENT_RESULTS, taskId),
       store.query<{ id: string; status: string }>(
         `select run.id, run.status from command_runs run
          join artifacts artifact on artifact.owner = run.owner and artifact.source = run.id

@@ -4,13 +4,14 @@
  */
 import type { Agents } from '#chat/agents/registry.ts'
 import type { Store } from '#core/db/store.ts'
+import { FINISHED_STATUSES } from '#core/tasks.ts'
 import { howeverWritten } from '#core/util/pattern.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { GOALS, type Goal } from '../goals/types.ts'
+import { GOALS } from '../goals/types.ts'
 import type { Monitor } from '../monitors/types.ts'
 import { AGENT_RESULTS, type AgentResult } from '../tasks/results.ts'
-import { FINISHED_STATUSES, isFinished, TASKS, type Task } from '../tasks/types.ts'
+import { isFinished, TASKS, type Task } from '../tasks/types.ts'
 import { noteOnWait } from '../tasks/waiting.ts'
 import type { Overview } from './overview.ts'
 
@@ -97,7 +98,7 @@ export class Report {
     const { store, overview } = this.#options
     const [{ running, waiting, done, ...rest }, goals] = await Promise.all([
       overview.activity(owner, agentId),
-      store.listByAgent<Goal>(owner, GOALS, agentId),
+      store.listByAgent(owner, GOALS, agentId),
     ])
     const brief = (tasks: Task[]) => tasks.map((task) => inBrief(task, MAX_BRIEF_LENGTH))
     return {
@@ -112,7 +113,7 @@ export class Report {
   /** "Which goals do I have?" asks for all of them, whoever keeps them. */
   async #goalsOfClassmates(owner: string, agentId: string) {
     const { store, agents } = this.#options
-    const [goals, everyone] = await Promise.all([store.list<Goal>(owner, GOALS), agents.list(owner)])
+    const [goals, everyone] = await Promise.all([store.list(owner, GOALS), agents.list(owner)])
     const nameOf = new Map(everyone.map(({ id, name }) => [id, name]))
     return goals
       .filter((goal) => goal.agentId !== agentId)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { complete } from '#chat/engine/model-loop/index.ts'
 import { Threads } from '#chat/threads/store.ts'
-import { TURNS } from '#chat/threads/types.ts'
+import { TURNS, type TurnRecord } from '#chat/threads/types.ts'
 import { Usage } from '#core/usage/usage.ts'
 import { memoryBench, owner } from '../../../test/memory.ts'
 import { Hold, scriptedProvider } from '../../../test/provider.ts'
@@ -57,10 +57,13 @@ test("the model sees the agent's own open and recent work, and isn't asked when 
   await threads.ensureThread({ id: 't', owner, agentId: 'default' })
   const open = { content: '买票', status: 'pending' } as const
   await threads.setTodos(owner, 't', 'default', [open, { content: '订房', status: 'completed' }])
-  const turns = async (threadId: string, ...outcomes: (string | undefined)[]) => {
+  const turns = async (threadId: string, ...outcomes: TurnRecord['outcome'][]) => {
     for (const [hour, outcome] of outcomes.entries()) {
       const id = `${threadId}${hour}`
-      await bench.store.put(owner, TURNS, { id, threadId, startedAt: at(hour).toISOString(), outcome })
+      await bench.store.put(owner, TURNS, {
+        ...{ id, threadId, outcome, agentId: 'default', trigger: 'user' },
+        startedAt: at(hour).toISOString(),
+      })
       const calls = [
         { id: 'c', type: 'function', function: { name: hour === 1 ? 'todo_write' : 'read', arguments: '' } },
       ]

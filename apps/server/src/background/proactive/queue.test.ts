@@ -81,8 +81,9 @@ test('a turn that was killed before it had marked its results is left to tell th
   await report('not in the turn')
   const startedAt = new Date(noon.getTime() + 1).toISOString()
   await report('queued since')
-  const turn = { id: 'run', threadId: 't', trigger: 'result', taskIds: ['in the turn', 'queued since'], startedAt }
-  await store.put(owner, TURNS, { ...turn, status: 'awaiting_resume' })
+  const taskIds = ['in the turn', 'queued since']
+  const turn = { id: 'run', agentId: 'default', threadId: 't', taskIds, startedAt }
+  await store.put(owner, TURNS, { ...turn, trigger: 'result', status: 'awaiting_resume' })
   proactive.start()
   await flush()
   await proactive.stop()
@@ -93,8 +94,14 @@ test('what the last process has left untold is said at the next start, once and 
   const { store, threads, append, wake, proactive, report, flush } = await setUp()
   const at = (minutes: number) => new Date(noon.getTime() + minutes * 60_000).toISOString()
   const given = async (taskId: string, turn: Partial<TurnRecord>, minutes = 1) => {
-    const record = { id: `${taskId} ${minutes}`, threadId: 't', trigger: 'result', taskIds: [taskId], startedAt: at(0) }
-    await store.put(owner, TURNS, { ...record, endedAt: at(minutes), ...turn })
+    const record = {
+      id: `${taskId} ${minutes}`,
+      agentId: 'default',
+      threadId: 't',
+      taskIds: [taskId],
+      startedAt: at(0),
+    }
+    await store.put(owner, TURNS, { ...record, trigger: 'result', endedAt: at(minutes), ...turn })
   }
   for (const id of ['cut off', 'stopped', 'told', 'resumed', 'to be resumed', 'silent', 'said since'])
     await report(id, {})

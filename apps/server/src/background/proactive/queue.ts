@@ -15,7 +15,7 @@ import { backgroundFailure } from '#core/log/index.ts'
 import { settlesWithin } from '#core/util/abort.ts'
 import { SingleFlight } from '#core/util/single-flight.ts'
 import { reportKeyOf } from '../outcomes/wording.ts'
-import { TASKS, type Task } from '../tasks/types.ts'
+import { TASKS } from '../tasks/types.ts'
 import { checkInVisible } from './check-in.ts'
 import { briefing, isCheckIn, isOffline, isReadyToSay, type QueuedResult } from './results.ts'
 import { isOutdated, type ProactiveMessage, ResultRows } from './rows.ts'
@@ -230,7 +230,7 @@ export class Proactive {
 
   /** With their tasks as they are now. Drops the outdated rows, and those called off, which leave `calledOff`. */
   async #stillWanted(owner: string, rows: QueuedResult[], calledOff: Set<string>, now: Date): Promise<QueuedResult[]> {
-    const tasks = await this.#with.store.listByIds<Task>(owner, TASKS, taskIdsOf(rows))
+    const tasks = await this.#with.store.listByIds(owner, TASKS, taskIdsOf(rows))
     const fresh = rows.map((row) => ({ ...row, task: tasks.find(({ id }) => id === row.taskId) ?? null }))
     const unwanted = fresh.filter(({ taskId, task }) => calledOff.has(taskId) || isCalledOff(task?.status))
     for (const { taskId } of unwanted) calledOff.delete(taskId)

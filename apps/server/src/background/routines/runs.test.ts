@@ -5,7 +5,7 @@ import { dateAndTime } from '#i18n/zh-CN/chat.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { asking, type Bench, backgroundBench, finishing, owner } from '../../../test/background.ts'
 import { GOALS } from '../goals/types.ts'
-import type { Task } from '../tasks/types.ts'
+import { TASKS, type Task } from '../tasks/types.ts'
 
 const MINUTE = 60_000
 const inMinutes = (minutes: number) => new Date(Date.now() + minutes * MINUTE)
@@ -18,7 +18,7 @@ async function withRoutine(input: object, script: Bench['script'] = []) {
     routine,
     /** Oldest first. */
     tasks: async () =>
-      (await bench.store.list<Task>(owner, 'tasks')).filter(({ routineId }) => routineId === routine.id).reverse(),
+      (await bench.store.list(owner, TASKS)).filter(({ routineId }) => routineId === routine.id).reverse(),
     runs: async () => (await bench.routines.runs(owner, routine.id)).reverse(),
     wake: () => bench.routineRuns.wakeWebhook(owner, routine.id),
     async receive(...payloads: string[]) {
@@ -88,7 +88,7 @@ describe('on time', () => {
     for (const minutes of [20, 30]) await bench.routineRuns.fireDue(inMinutes(minutes))
     // A day later it waits for a connection, say.
     const [task] = await tasks()
-    await bench.store.compareAndSwap<Task>(owner, 'tasks', `${task?.id}`, {}, { state: { connectionCardId: 'card' } })
+    await bench.store.compareAndSwap(owner, TASKS, `${task?.id}`, {}, { state: { connectionCardId: 'card' } })
     await bench.routineRuns.fireDue(inMinutes(24 * 60))
     expect((await runs()).map(({ error }) => error).slice(1)).toEqual(Array(3).fill('跳过：上次还没做完'))
     expect((await bench.notified()).filter(({ title }) => title === waiting.title)).toMatchObject([waiting, waiting])
@@ -182,10 +182,11 @@ describe('on time', () => {
   ])('what is ticked of a goal is told to a run that follows it: %s, %j', async (prompt, isTold) => {
     const { bench, tasks } = await withRoutine({ prompt, cron: '0 10 * * 1' })
     const milestones = [
-      { title: '简历', done: true },
-      { title: '推荐信', done: false },
+      { id: 'cv', title: '简历', done: true },
+      { id: 'letter', title: '推荐信', done: false },
     ]
-    await bench.store.put(owner, GOALS, { id: 'g', agentId: 'default', title: '读研', status: 'active', milestones })
+    const goal = { id: 'g', agentId: 'default', title: '读研', description: '', category: '', createdAt: '' }
+    await bench.store.put(owner, GOALS, { ...goal, status: 'active', milestones })
     await bench.routineRuns.fireDue(inMinutes(8 * 24 * 60))
     expect((await tasks())[0]?.prompt.includes('「读研」已勾：简历，没勾：推荐信')).toBe(isTold)
   })
@@ -237,7 +238,7 @@ describe('on time', () => {
       }
       vi.stubEnv('TZ', to)
       await bench.routineRuns.fireDue(new Date(landing))
-      const tasks = (await bench.store.list<Task>(owner, 'tasks')).filter(({ title }) => title.includes('*'))
+      const tasks = (await bench.store.list(owner, TASKS)).filter(({ title }) => title.includes('*'))
       const told = tasks.map(({ prompt }) => prompt.match(/(?<=定在 )[^；]*/)?.[0]).sort()
       expect(told).toEqual(due.map((time) => dateAndTime(new Date(`${time}Z`), 'UTC')))
     },

@@ -248,7 +248,7 @@ export class RoutineRuns {
     const { store, routines } = this.#options
     const [run] = await routines.runs(owner, id, 1)
     if (!run) return undefined
-    const task = run.taskId ? await store.get<Task>(owner, TASKS, run.taskId) : undefined
+    const task = run.taskId ? await store.get(owner, TASKS, run.taskId) : undefined
     const files = task ? await taskArtifacts(store, owner, task.id, 'file') : []
     return { startedAt: run.startedAt, result: task?.result ?? run.error ?? '', files }
   }
@@ -256,7 +256,7 @@ export class RoutineRuns {
   /** Those that it follows, by its words. */
   async #goalsOf({ owner, agentId, name, prompt }: Routine): Promise<Goal[]> {
     const order = name + prompt
-    const goals = await this.#options.store.listByAgent<Goal>(owner, GOALS, agentId)
+    const goals = await this.#options.store.listByAgent(owner, GOALS, agentId)
     return goals.filter(
       ({ status, title }) => status === 'active' && (order.includes(title) || order.includes(zhCN.routines.goal)),
     )
@@ -290,7 +290,7 @@ export class RoutineRuns {
     const { store, routines } = this.#options
     await routines.recordRun(routine, { scheduledFor, taskId: task?.id, error })
     // A quick task may have had its outcome published before there was a run to give it to.
-    const current = task && (await store.get<Task>(routine.owner, TASKS, task.id))
+    const current = task && (await store.get(routine.owner, TASKS, task.id))
     if (current) await this.#takeStatus(routine.owner, current)
   }
 

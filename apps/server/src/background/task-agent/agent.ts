@@ -12,7 +12,7 @@ import { backgroundFailure, redactText } from '#core/log/index.ts'
 import { usageRecorder } from '#core/usage/usage.ts'
 import { messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { GOALS, type Goal } from '../goals/types.ts'
+import { GOALS } from '../goals/types.ts'
 import { withoutCard } from '../tasks/connection-wait.ts'
 import type { RunResult, TaskRunner } from '../tasks/run.ts'
 import { agentOf, type Task, type TaskState } from '../tasks/types.ts'
@@ -94,7 +94,7 @@ async function work(services: TaskAgentServices, run: AgentRun, worker: Worker, 
   const tools = toolsFor('task', [...shared.computer, ...own, ...shared.others])
 
   const carriedOut = await services.taskActions.carriedOut(owner, task)
-  const goal = task.goalId ? await services.store.get<Goal>(owner, GOALS, task.goalId) : undefined
+  const goal = task.goalId ? await services.store.get(owner, GOALS, task.goalId) : undefined
   const input = firstInput(task)
   const whose = { owner, agentId: given.agentId, taskId: task.id }
   const prompt = taskPrompt(profile, { ...task, carriedOut, goal }, tools, shared.prompts)

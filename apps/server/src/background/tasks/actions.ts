@@ -53,7 +53,7 @@ export class TaskActions {
       await context.checkpoint({ actionId: action.id })
     } catch (error) {
       // The user has stopped a task that didn't know of this card yet: nobody would ever take it back.
-      const status = (await store.get<Task>(owner, TASKS, task.id))?.status
+      const status = (await store.get(owner, TASKS, task.id))?.status
       if (status === 'paused' || status === 'cancelled') await denyIfOpen(actions, owner, action.id)
       throw error
     }
@@ -73,7 +73,7 @@ export class TaskActions {
 
   /** Oldest first. A key stops only the very same step: a model that doesn't know of its mail would write another. */
   async carriedOut(owner: string, task: Task): Promise<CarriedOut[]> {
-    const newestFirst = await this.#options.store.listByTaskId<ActionRecord>(owner, ACTIONS, task.id)
+    const newestFirst = await this.#options.store.listByTaskId(owner, ACTIONS, task.id)
     return newestFirst
       .filter(({ status }) => MAY_HAVE_HAPPENED.includes(status))
       .reverse()

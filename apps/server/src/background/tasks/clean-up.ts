@@ -1,5 +1,5 @@
 import type { ActionService } from '#chat/actions/service.ts'
-import { ACTIONS, type ActionRecord } from '#chat/actions/types.ts'
+import { ACTIONS } from '#chat/actions/types.ts'
 import type { DesktopSessions } from '#computer/desktop/sessions.ts'
 import type { ComputerService } from '#computer/service/service.ts'
 import type { ConnectionCards } from '#connections/mcp/cards/cards.ts'
@@ -38,7 +38,7 @@ export async function cleanUpAfter(services: CleanUpServices, owner: string, tas
     await unlessNotFound(computer.cancelCommand(owner, source))
   }
   // Not only `actionId`: a kill may have come between proposing an action and noting it on the task.
-  for (const { id, status } of await store.listByTaskId<ActionRecord>(owner, ACTIONS, task.id)) {
+  for (const { id, status } of await store.listByTaskId(owner, ACTIONS, task.id)) {
     if (status === 'awaiting_review') await denyIfOpen(actions, owner, id)
   }
 }

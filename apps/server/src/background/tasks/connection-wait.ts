@@ -5,7 +5,7 @@ import { agentOf, type Task, type TaskState } from './types.ts'
 
 /** `undefined` unless that card is this task's. */
 export async function cardOf(store: Pick<Store, 'get'>, owner: string, task: Task, cardId: string) {
-  const card = await store.get<ConnectionCard>(owner, CONNECTION_CARDS, cardId)
+  const card = await store.get(owner, CONNECTION_CARDS, cardId)
   return card?.taskId === task.id && card.agentId === agentOf(task) ? card : undefined
 }
 

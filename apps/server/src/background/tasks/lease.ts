@@ -39,7 +39,7 @@ export class Lease {
     const { store, leaseMs } = this.#options
     // Without `attempts`, a monitor that another worker has checked and scheduled again would look untouched.
     const seen = { status, leaseId, attempts, leaseUntil: status === 'running' ? leaseUntil : undefined }
-    return store.compareAndSwap<Task>(this.#owner, TASKS, this.#taskId, seen, {
+    return store.compareAndSwap(this.#owner, TASKS, this.#taskId, seen, {
       status: 'running',
       leaseId: this.id,
       leaseUntil: this.#time(leaseMs),
@@ -62,7 +62,7 @@ export class Lease {
   context(signal: AbortSignal): TaskRunContext {
     const { store } = this.#options
     const guard = async () => {
-      const task = await store.get<Task>(this.#owner, TASKS, this.#taskId)
+      const task = await store.get(this.#owner, TASKS, this.#taskId)
       if (signal.aborted || task?.leaseId !== this.id || task.status !== 'running') throw new LostLeaseError()
     }
     return {
@@ -82,7 +82,7 @@ export class Lease {
 
   #swap(patch: Partial<Task>): Promise<Task | undefined> {
     const held = { leaseId: this.id, status: 'running' }
-    return this.#options.store.compareAndSwap<Task>(this.#owner, TASKS, this.#taskId, held, patch)
+    return this.#options.store.compareAndSwap(this.#owner, TASKS, this.#taskId, held, patch)
   }
 
   #time(aheadMs = 0): string {

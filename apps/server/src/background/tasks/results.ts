@@ -1,11 +1,11 @@
 /** Structured results that an agent keeps for the user: plans, comparisons, reports, spending. */
 import { isDeepStrictEqual } from 'node:util'
 import type { Artifact } from '#chat/engine/conversation/tools/background.ts'
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 
 /** The record kind. */
-export const AGENT_RESULTS = 'agent-artifacts'
+export const AGENT_RESULTS: Kind<AgentResult> = 'agent-artifacts'
 
 type Content = Pick<Artifact, 'title' | 'summary'> & { kind: Artifact['kind'] | 'finance'; data: object }
 type Source = { taskId: string } | { threadId: string }
@@ -24,7 +24,7 @@ export function replaceResult(
 ) {
   return store.transaction(async (query) => {
     const records = store.within(query)
-    const earlier = await records.get<AgentResult>(owner, AGENT_RESULTS, resultIdOf(origin))
+    const earlier = await records.get(owner, AGENT_RESULTS, resultIdOf(origin))
     const saved = await saveResult(records, owner, content, origin)
     if (!earlier || isDeepStrictEqual(contentOf(earlier), contentOf(saved))) return saved
     const message = '这份被盖掉了；两份都要留的话，换个标题把它存回去。'
@@ -40,7 +40,7 @@ export function saveResult(
   content: Content,
   { key, ...origin }: Source & { key: string; agentId: string },
 ): Promise<AgentResult> {
-  return store.put<AgentResult>(owner, AGENT_RESULTS, {
+  return store.put(owner, AGENT_RESULTS, {
     id: resultIdOf({ key, ...origin }),
     ...origin,
     ...content,

@@ -42,7 +42,9 @@ test('what a new task is refused for', async () => {
   expect(await refusal({ goalId: 'none' })).toEqual({ error: texts.goalNotFound, code: 'OV-GEN-404' })
   expect(await refusal({ goalId, milestoneId: 'm' })).toEqual({ error: texts.milestoneNotFound, code: 'OV-GEN-404' })
 
-  for (let id = 0; id < 100; id++) await store.put(owner, TASKS, { id: `${id}`, status: id ? 'paused' : 'failed' })
+  for (let id = 0; id < 100; id++) {
+    await store.put<Pick<Task, 'id' | 'status'>>(owner, TASKS, { id: `${id}`, status: id ? 'paused' : 'failed' })
+  }
   await post('/tasks', { prompt: 'the hundredth' })
   expect(await refusal({})).toEqual({ error: texts.tooMany, code: 'OV-TASK-409' })
 })

@@ -13,6 +13,7 @@ import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import type { EventBus } from '#core/events/bus.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
+import { OPEN_STATUSES } from '#core/tasks.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { GOALS, type Goal } from '../goals/types.ts'
@@ -21,17 +22,7 @@ import { currentAction } from './actions.ts'
 import { waitsForCard } from './connection-wait.ts'
 import { NO_LEASE } from './lease.ts'
 import { addRunEvent } from './timeline.ts'
-import {
-  agentOf,
-  isFinished,
-  OPEN_STATUSES,
-  pendingPlan,
-  type RunEvent,
-  TASKS,
-  type Task,
-  taskAnswers,
-  taskIdOf,
-} from './types.ts'
+import { agentOf, isFinished, pendingPlan, type RunEvent, TASKS, type Task, taskAnswers, taskIdOf } from './types.ts'
 import type { TaskWorker } from './worker.ts'
 
 interface TasksOptions {
@@ -83,7 +74,7 @@ export class Tasks {
     const { store, agents } = this.#options
     const id = key ? taskIdOf(key) : randomUUID()
     return agents.holding(owner, agentOf(origin), async () => {
-      const known = key && (await store.get<Task>(owner, TASKS, id))
+      const known = key && (await store.get(owner, TASKS, id))
       if (known) return known
 
       const task = await this.#build(owner, id, input, origin)
@@ -94,7 +85,7 @@ export class Tasks {
   }
 
   async get(owner: string, id: string): Promise<Task> {
-    const task = await this.#options.store.get<Task>(owner, TASKS, id)
+    const task = await this.#options.store.get(owner, TASKS, id)
     if (!task) throw new AppError(texts.notFound, 404, 'TASK')
     return task
   }
@@ -170,7 +161,7 @@ export class Tasks {
   /** Lets the task go on that waits for this card, which is connected now. `false`: ask again later. */
   async resumeConnected(card: Pick<ConnectionCard, 'id' | 'owner' | 'agentId' | 'taskId' | 'phase'>): Promise<boolean> {
     const { owner, taskId } = card
-    const task = taskId && (await this.#options.store.get<Task>(owner, TASKS, taskId))
+    const task = taskId && (await this.#options.store.get(owner, TASKS, taskId))
     if (!task || agentOf(task) !== card.agentId) return true
     const { connectionCardId, connectionCardPhase, connectionReady } = task.state
     if (connectionReady && connectionCardId === card.id) return true
@@ -224,7 +215,7 @@ export class Tasks {
   async #goalOf(owner: string, { goalId, milestoneId }: CreateTask): Promise<Goal | undefined> {
     if (milestoneId && !goalId) throw new AppError(texts.milestoneNeedsGoal, 422)
     if (!goalId) return undefined
-    const goal = await this.#options.store.get<Goal>(owner, GOALS, goalId)
+    const goal = await this.#options.store.get(owner, GOALS, goalId)
     if (!goal) throw new AppError(texts.goalNotFound, 404)
     if (milestoneId && !goal.milestones.some(({ id }) => id === milestoneId)) {
       throw new AppError(texts.milestoneNotFound, 404)
@@ -245,7 +236,7 @@ export class Tasks {
 
   #swap(owner: string, id: string, expected: { [Key in keyof Task]?: unknown }, patch: Partial<Task>) {
     const updatedAt = new Date().toISOString()
-    return this.#options.store.compareAndSwap<Task>(owner, TASKS, id, expected, { ...patch, updatedAt })
+    return this.#options.store.compareAndSwap(owner, TASKS, id, expected, { ...patch, updatedAt })
   }
 }
 

@@ -3,19 +3,16 @@ import type { MailMessage } from '@assistant/domain/mail'
 import type { ModelErrorCategory } from '@assistant/domain/model-errors'
 import type { CreateTask } from '@assistant/domain/tasks'
 import type { CompletionScreenshot } from '#computer/desktop/completion.ts'
+import type { Kind } from '#core/db/store.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
+import { TASKS as EVERYBODYS_TASKS, FINISHED_STATUSES, type TaskStatus, WAITING_STATUSES } from '#core/tasks.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 
 /** The record kinds. */
-export const TASKS = 'tasks'
-export const RUN_EVENTS = 'run-events'
+export const TASKS = EVERYBODYS_TASKS as Kind<Task>
+export const TASK_RUNS: Kind<TaskRun> = 'runs'
+export const RUN_EVENTS: Kind<RunEvent> = 'run-events'
 
-/** It goes on only after somebody else has acted. */
-const WAITING_STATUSES = ['waiting_approval', 'waiting_input', 'paused'] as const
-export const OPEN_STATUSES = ['queued', 'running', 'scheduled', ...WAITING_STATUSES] as const
-export const FINISHED_STATUSES = ['succeeded', 'failed', 'cancelled'] as const
-
-export type TaskStatus = (typeof OPEN_STATUSES)[number] | (typeof FINISHED_STATUSES)[number]
 export type TaskKind = CreateTask['kind']
 
 export interface Task {
@@ -67,6 +64,14 @@ export interface Task {
   outcomePublished?: boolean
   /** Its goal has been given a milestone for it. If the user removes that, it stays removed. */
   milestoneAdded?: true
+}
+
+export interface TaskRun {
+  id: string
+  taskId: string
+  startedAt: string
+  finishedAt?: string
+  status: TaskStatus | 'interrupted'
 }
 
 interface PlanStep {

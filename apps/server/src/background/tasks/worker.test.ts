@@ -20,7 +20,7 @@ beforeEach(async () => {
 
 const add = (id: string, task: Partial<Task> = {}, owner = 'me') =>
   store.put(owner, TASKS, { id, status: 'queued', attempts: 0, leaseId: null, leaseUntil: null, ...task })
-const stored = (id: string) => store.get<Task>('me', TASKS, id)
+const stored = (id: string) => store.get('me', TASKS, id)
 const runStatuses = async () => (await store.list('me', 'runs')).map(({ status }) => status).sort()
 const succeed: TaskRunner = async () => ({ status: 'succeeded' })
 
@@ -120,7 +120,7 @@ test('the lease is renewed, and a pause through another server aborts the run', 
   const tick = worker.tick()
   await begun()
   await vi.waitUntil(async () => (await stored('t'))?.leaseUntil !== execute.mock.lastCall?.[1].leaseUntil, PATIENCE)
-  await store.put('me', TASKS, { id: 't', status: 'paused', leaseId: null })
+  await store.compareAndSwap('me', TASKS, 't', {}, { status: 'paused', leaseId: null })
   await tick
   expect(await runStatuses()).toEqual(['interrupted'])
   expect(settled.mock.calls).toMatchObject([['me', { status: 'paused' }]])

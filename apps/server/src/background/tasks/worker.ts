@@ -8,6 +8,7 @@ import { actionSettled } from '#chat/actions/types.ts'
 import { RunError } from '#chat/engine/agent.ts'
 import type { Store } from '#core/db/store.ts'
 import { backgroundFailure, log, redactText } from '#core/log/index.ts'
+import type { TaskStatus } from '#core/tasks.ts'
 import { settlesWithin } from '#core/util/abort.ts'
 import { messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -15,7 +16,7 @@ import { currentAction } from './actions.ts'
 import { Lease, NO_LEASE } from './lease.ts'
 import { LostLeaseError, type TaskRunContext, type TaskRunner } from './run.ts'
 import { NETWORK_DELAY_MS, SleepWatch } from './sleep-watch.ts'
-import { agentOf, TASKS, type Task, type TaskStatus } from './types.ts'
+import { agentOf, TASK_RUNS, TASKS, type Task, type TaskRun } from './types.ts'
 
 export interface TaskWorkerOptions {
   store: Pick<Store, 'get' | 'put' | 'compareAndSwap' | 'scanByStatus'>
@@ -34,14 +35,6 @@ export interface TaskWorkerOptions {
 }
 
 /** The record of one claim, under the id of its lease. */
-interface TaskRun {
-  id: string
-  taskId: string
-  startedAt: string
-  finishedAt?: string
-  status: TaskStatus | 'interrupted'
-}
-
 interface Flight {
   owner: string
   agentId: string
@@ -51,7 +44,6 @@ interface Flight {
   done: Promise<void>
 }
 
-const RUNS = 'runs'
 const WIND_DOWN_MS = 5000
 const HEARTBEAT = { owner: 'system', kind: 'worker-status', id: 'tasks' }
 const HEARTBEAT_FRESH_MS = 15_000
@@ -151,7 +143,7 @@ export class TaskWorker {
     const statuses: TaskStatus[] = ['queued', 'scheduled', 'running', 'waiting_approval']
     const runs: Promise<void>[] = []
     if (this.#sleep?.justWoke()) return runs
-    for (const { owner, value: task } of await this.#options.store.scanByStatus<Task>(TASKS, statuses)) {
+    for (const { owner, value: task } of await this.#options.store.scanByStatus(TASKS, statuses)) {
       if (this.#hasRoomFor(owner, task) && (await this.#isDue(owner, task)) && !this.#stopping) {
         runs.push(this.#launch(owner, task))
       }
@@ -208,12 +200,12 @@ export class TaskWorker {
     const renewing = setInterval(() => void renew(), Math.max(10, Math.floor(leaseMs / 3)))
     try {
       const status = await this.#execute(owner, task, lease, lease.context(abort.signal))
-      await store.compareAndSwap<TaskRun>(owner, RUNS, lease.id, {}, { status, finishedAt: this.#isoNow() })
+      await store.compareAndSwap(owner, TASK_RUNS, lease.id, {}, { status, finishedAt: this.#isoNow() })
     } finally {
       clearInterval(renewing)
     }
 
-    const ended = await store.get<Task>(owner, TASKS, task.id)
+    const ended = await store.get(owner, TASKS, task.id)
     if (ended) await settled(owner, ended)
     return ended
   }
@@ -222,7 +214,7 @@ export class TaskWorker {
     const { store, execute } = this.#options
     const { signal } = context
     try {
-      await store.put<TaskRun>(owner, RUNS, {
+      await store.put(owner, TASK_RUNS, {
         id: lease.id,
         taskId: task.id,
         startedAt: this.#isoNow(),

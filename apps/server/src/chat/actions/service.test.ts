@@ -6,7 +6,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { commandProposal, mailProposal, testActions, withoutGoogle } from '../../../test/actions.ts'
 import { emptyStore } from '../../../test/database.ts'
 import type { ActionWorkspace, GoogleConnection } from './service.ts'
-import { ACTIONS, type ActionRecord, type ActivityRecord } from './types.ts'
+import { ACTIONS, ACTIVITY, type ActionRecord } from './types.ts'
 
 const owner = 'ann'
 const chat = { threadId: 'thread', userMessageId: 'message', runId: 'run' }
@@ -32,8 +32,8 @@ function setUp(workspace: ActionWorkspace = withoutGoogle) {
   return { ...built, clock, settled, announced, decide }
 }
 
-const stored = ({ id }: ActionRecord) => store.get<ActionRecord>(owner, ACTIONS, id)
-const activity = async () => (await store.list<ActivityRecord>(owner, 'activity')).map(({ detail }) => detail).sort()
+const stored = ({ id }: ActionRecord) => store.get(owner, ACTIONS, id)
+const activity = async () => (await store.list(owner, ACTIVITY)).map(({ detail }) => detail).sort()
 const refusal = (message: string, status = 409) => ({ message, status })
 
 describe('proposing', () => {

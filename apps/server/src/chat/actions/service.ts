@@ -11,6 +11,7 @@ import type { Store } from '#core/db/store.ts'
 import { AppError, NotNowError } from '#core/errors.ts'
 import type { EventBus } from '#core/events/bus.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
+import { TASKS } from '#core/tasks.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { isRecord } from '#core/util/json.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -18,6 +19,7 @@ import { actionTitle, approvalCard, type RemoveTargets } from './card.ts'
 import { findEqual } from './equal.ts'
 import {
   ACTIONS,
+  ACTIVITY,
   type ActionChat,
   type ActionRecord,
   type ActivityRecord,
@@ -178,7 +180,7 @@ export class ActionService {
   async #create(owner: string, proposal: ProposalInput, origin: ActionOrigin & Pick<ActionRecord, 'direct'>) {
     const { key, taskId, agentId, chat, direct } = origin
     const id = key ? sha256Hex(key) : randomUUID()
-    const known = key ? await this.#store.get<ActionRecord>(owner, ACTIONS, id) : undefined
+    const known = key ? await this.#store.get(owner, ACTIONS, id) : undefined
     if (known) return { action: known, created: false }
 
     const { input, connection, target, targetVersion } = await this.#prepare(owner, proposalSchema.parse(proposal))
@@ -186,7 +188,7 @@ export class ActionService {
     if (open) return { action: open, created: false }
     const account = connection?.account
     const now = this.#now()
-    const action = await this.#store.insertIfAbsent<ActionRecord>(owner, ACTIONS, {
+    const action = await this.#store.insertIfAbsent(owner, ACTIONS, {
       ...input,
       id,
       taskId,
@@ -274,7 +276,7 @@ export class ActionService {
 
   async #taskAllows(owner: string, { taskId }: ActionRecord): Promise<boolean> {
     if (!taskId) return true
-    const task = await this.#store.get(owner, 'tasks', taskId)
+    const task = await this.#store.get(owner, TASKS, taskId)
     return task?.status === 'running' || task?.status === 'waiting_approval'
   }
 
@@ -320,7 +322,7 @@ export class ActionService {
     this.#announce(owner, action)
     const { id: actionId, title, status } = action
     const activity: ActivityRecord = { id: randomUUID(), actionId, title, detail, date: this.#isoNow(), status }
-    await this.#store.put(owner, 'activity', activity)
+    await this.#store.put(owner, ACTIVITY, activity)
   }
 
   #announce(owner: string, action: ActionRecord): void {
@@ -333,19 +335,19 @@ export class ActionService {
   }
 
   #swap(owner: string, id: string, expected: { [Key in keyof ActionRecord]?: unknown }, change: Change) {
-    return this.#store.compareAndSwap<ActionRecord>(owner, ACTIONS, id, expected, change)
+    return this.#store.compareAndSwap(owner, ACTIONS, id, expected, change)
   }
 
   /** An action that the caller names. */
   async #require(owner: string, id: string): Promise<ActionRecord> {
-    const action = await this.#store.get<ActionRecord>(owner, ACTIONS, id)
+    const action = await this.#store.get(owner, ACTIONS, id)
     if (!action) throw new AppError(zhCN.server.actionNotFound, 404)
     return action
   }
 
   /** An action that was there a moment ago. */
   async #reload(owner: string, id: string): Promise<ActionRecord> {
-    const action = await this.#store.get<ActionRecord>(owner, ACTIONS, id)
+    const action = await this.#store.get(owner, ACTIONS, id)
     if (!action) throw new AppError(zhCN.server.actionLoadFailed, 409)
     return action
   }

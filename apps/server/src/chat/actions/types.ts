@@ -1,8 +1,10 @@
 /** An action is something that changes the outside world in the user's name: proposed, decided once, run once. */
 import type { Proposal } from '@assistant/domain/proposals'
+import type { Kind } from '#core/db/store.ts'
 
-/** The record kind. */
-export const ACTIONS = 'actions'
+/** The record kinds. */
+export const ACTIONS: Kind<ActionRecord> = 'actions'
+export const ACTIVITY: Kind<ActivityRecord> = 'activity'
 
 /** `outcome_unknown`: it may have happened on the far side, so it is never tried again. */
 export type ActionStatus =

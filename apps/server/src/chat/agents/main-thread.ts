@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -7,7 +7,7 @@ import type { Threads } from '../threads/store.ts'
 import { mainThreadSetting } from './profile.ts'
 
 /** The kind of the records that name each agent's main thread. */
-export const CONVERSATION_SETTINGS = 'conversation-settings'
+export const CONVERSATION_SETTINGS: Kind<{ id: string; threadId: string; existing: boolean }> = 'conversation-settings'
 
 export interface MainThreadServices {
   store: Pick<Store, 'insertIfAbsent' | 'get'>
@@ -25,7 +25,7 @@ export async function mainThread(services: MainThreadServices, owner: string, ag
   try {
     const setting =
       (await store.insertIfAbsent(owner, CONVERSATION_SETTINGS, fresh)) ??
-      (await store.get<typeof fresh>(owner, CONVERSATION_SETTINGS, fresh.id))
+      (await store.get(owner, CONVERSATION_SETTINGS, fresh.id))
     if (setting) {
       const { id, archived } = await threads.ensureThread({ id: setting.threadId, owner, agentId })
       if (archived) await threads.updateThread(owner, id, { archived: false })

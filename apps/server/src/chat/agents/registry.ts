@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { z } from 'zod'
-import { jsonb, type Query, type SqlValue, type Store } from '#core/db/store.ts'
+import { jsonb, type Kind, type Query, type SqlValue, type Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
 import { backgroundFailure } from '#core/log/index.ts'
@@ -34,7 +34,7 @@ interface Removal {
   ids: Record<string, readonly string[] | undefined>
 }
 
-const REMOVALS = 'agent-removals'
+const REMOVALS: Kind<Removal> = 'agent-removals'
 
 /** The default agent counts. */
 const MAX_AGENTS = 50
@@ -159,7 +159,7 @@ export class Agents {
   /** Releases what deleted agents have left outside their rows. A failure is logged, and left to the next call. */
   async finishRemovals(): Promise<void> {
     const { store, holdings } = this.#options
-    for (const { owner, value } of await store.scan<Removal>(REMOVALS)) {
+    for (const { owner, value } of await store.scan(REMOVALS)) {
       const { id: agentId, threadIds, ids } = value
       let finished = true
       for (const [wing, { release }] of Object.entries(holdings())) {

@@ -42,7 +42,7 @@ function setUp() {
   return { ...services, services, execute, turn, approve, wait }
 }
 
-const stored = ({ id }: ActionRecord) => store.get<ActionRecord>(owner, ACTIONS, id)
+const stored = ({ id }: ActionRecord) => store.get(owner, ACTIONS, id)
 
 describe('confirming', () => {
   test('a chat gets the card at once, and the user is notified only while it awaits review', async () => {
@@ -75,7 +75,7 @@ describe('confirming', () => {
     // They click all the same while the next turn is thinking, whose chat hasn't heard of it.
     await approve(buy)
     expect(await ask('hurry up', commandProposal)).toMatchObject({ id: buy.id, status: 'succeeded' })
-    await store.put(owner, ACTIONS, { id: buy.id, chat: { ...buy.chat, continuedAt: 'now' } })
+    await store.compareAndSwap(owner, ACTIONS, buy.id, {}, { chat: { ...chat, ...buy.chat, continuedAt: 'now' } })
     expect((await ask('hurry up', commandProposal, 'continuation')).id).toBe(buy.id)
     expect(await ask('another one', commandProposal)).toMatchObject({ status: 'awaiting_review' })
     expect(await actions.chatActions(owner, chat.threadId)).toHaveLength(3)
@@ -85,7 +85,7 @@ describe('confirming', () => {
     const { services } = setUp()
     const ask = inTurns({ services })
     const expired = await ask('buy', commandProposal)
-    await store.put(owner, ACTIONS, { id: expired.id, expiresAt: '2020-01-01T00:00:00Z' })
+    await store.compareAndSwap(owner, ACTIONS, expired.id, {}, { expiresAt: '2020-01-01T00:00:00Z' })
     const next = await ask('yes', commandProposal)
     expect([next.id === expired.id, next.status]).toEqual([false, 'awaiting_review'])
     expect([(await ask('yes', commandProposal)).id, (await ask('go on', commandProposal)).id]).toEqual([
@@ -134,7 +134,7 @@ describe('confirming', () => {
     const ask = (change: object = {}) =>
       confirmAction(services, owner, { agentId: 'writer', chat, ...change })(commandProposal, 'key')
     const first = await ask()
-    await store.put(owner, ACTIONS, { id: first.id, expiresAt: new Date().toISOString() })
+    await store.compareAndSwap(owner, ACTIONS, first.id, {}, { expiresAt: new Date().toISOString() })
     if (lateClick) await expect(actions.decide(owner, first.id, first.hash, lateClick)).rejects.toThrow()
 
     const next = await ask(context)
@@ -186,7 +186,7 @@ describe('waiting', () => {
   test('the wait ends when the review expires, and no earlier for an event that settles nothing', async () => {
     const { actions, events, wait } = setUp()
     const action = await actions.propose(owner, commandProposal, { chat })
-    await store.put(owner, ACTIONS, { id: action.id, expiresAt: new Date(Date.now() + 100).toISOString() })
+    await store.compareAndSwap(owner, ACTIONS, action.id, {}, { expiresAt: new Date(Date.now() + 100).toISOString() })
     const outcome = wait(action)
     events.publish(owner, 'action.updated', { id: action.id, threadId: chat.threadId, agentId: 'default' })
     expect((await outcome).status).toBe('expired')

@@ -4,6 +4,7 @@ import type { ProposalInput } from '@assistant/domain/proposals'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import type { EventBus } from '#core/events/bus.ts'
+import { TASKS } from '#core/tasks.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ActionService } from '../actions/service.ts'
@@ -149,16 +150,16 @@ async function outcomeOf({ actions, events }: WaitServices, owner: string, id: s
 async function markContinued(store: WaitServices['store'], owner: string, action: ActionRecord) {
   if (!action.chat || action.chat.continuedAt) return action
   const chat = { ...action.chat, continuedAt: new Date().toISOString() }
-  await store.compareAndSwap<ActionRecord>(owner, ACTIONS, action.id, { chat: action.chat }, { chat })
+  await store.compareAndSwap(owner, ACTIONS, action.id, { chat: action.chat }, { chat })
   return { ...action, chat }
 }
 
 /** Leaves no card behind that nobody waits for. A task that is only paused keeps its card. */
 async function abandon({ actions, store }: WaitServices, owner: string, id: string): Promise<void> {
-  const action = await store.get<ActionRecord>(owner, ACTIONS, id)
+  const action = await store.get(owner, ACTIONS, id)
   if (action?.status !== 'awaiting_review') return
   const { chat, taskId, hash } = action
-  if (taskId && (await store.get(owner, 'tasks', taskId))?.status !== 'cancelled') return
+  if (taskId && (await store.get(owner, TASKS, taskId))?.status !== 'cancelled') return
   try {
     await (chat && !taskId ? actions.withdraw(owner, id, chat.threadId) : actions.decide(owner, id, hash, 'deny'))
   } catch (error) {

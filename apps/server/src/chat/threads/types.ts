@@ -1,15 +1,25 @@
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import type { ChatEvent } from '../engine/agent.ts'
 import type { ChatMessage } from '../messages/types.ts'
 
 /** The record kind of `TurnRecord`. */
-export const TURNS = 'thread-turns'
+export const TURNS: Kind<TurnRecord> = 'thread-turns'
 /** The record kind of `OwedFlag`. */
-export const RESULT_OWED = 'chat-result-owed'
-/** The record kind that names, under a thread's id, the Codex thread that carries it on. */
-export const CODEX_THREADS = 'codex-threads'
+export const RESULT_OWED: Kind<OwedFlag> = 'chat-result-owed'
+/** The record kind of `CodexBinding`. */
+export const CODEX_THREADS: Kind<CodexBinding> = 'codex-threads'
 
 export type ThreadStore = Pick<Store, 'query' | 'transaction' | 'within' | 'cleanRecord'>
+
+/** The Codex thread that carries on a chat thread. */
+export interface CodexBinding {
+  /** The chat thread. */
+  id: string
+  /** The Codex thread. */
+  nativeId: string
+  /** The last chat message that Codex has seen. Absent while it has seen none. */
+  lastMessageId?: string
+}
 
 export interface ThreadRow {
   id: string

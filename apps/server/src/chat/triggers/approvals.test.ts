@@ -47,7 +47,7 @@ async function server(store?: Store) {
     },
     decide: ({ id, hash }: ActionRecord, decision: 'approve' | 'deny' = 'approve') =>
       actions.decide(owner, id, hash, decision),
-    stored: ({ id }: ActionRecord) => turns.store.get<ActionRecord>(owner, ACTIONS, id),
+    stored: ({ id }: ActionRecord) => turns.store.get(owner, ACTIONS, id),
     /** Why the agent was run, turn by turn. */
     reasons: () => turns.inputs().map(({ forwardedProps }) => forwardedProps.approvalIds ?? forwardedProps.trigger),
   }
@@ -168,8 +168,14 @@ test('the first scan continues what earlier processes left owed, and nothing els
 
   const [approved, expired, interrupted] = [await before.propose(), await before.propose(), await before.propose()]
   await before.decide(approved)
-  await before.store.put(owner, ACTIONS, { id: expired.id, status: 'expired', chat: { threadId: 't', runId: 'r' } })
-  await before.store.put(owner, ACTIONS, { id: interrupted.id, status: 'executing' })
+  await before.store.compareAndSwap(
+    owner,
+    ACTIONS,
+    expired.id,
+    {},
+    { status: 'expired', chat: { threadId: 't', runId: 'r', continuedAt: null } },
+  )
+  await before.store.compareAndSwap(owner, ACTIONS, interrupted.id, {}, { status: 'executing' })
   await before.propose()
   await before.actions.withdraw(owner, (await before.propose()).id, 't')
   await before.decide(await before.propose({ taskId: 'task' }), 'deny')

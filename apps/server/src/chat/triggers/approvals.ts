@@ -12,7 +12,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { ACTIONS, type ActionChat, type ActionRecord, actionSettled } from '../actions/types.ts'
 import type { Agents } from '../agents/registry.ts'
 import type { Threads } from '../threads/store.ts'
-import { type SettledTurn, type ThreadRow, TURNS, type TurnRecord } from '../threads/types.ts'
+import { type SettledTurn, type ThreadRow, TURNS } from '../threads/types.ts'
 import type { PgliteAgentRunner } from '../turns/runner.ts'
 import { CUT_OFF_STATUSES } from '../turns/turn-state.ts'
 import { type Continuation, Continuations, type ContinuationsOptions } from './continuations.ts'
@@ -118,7 +118,7 @@ export class ChatApprovals {
     )
     for (const { owner, value } of rows) this.#remember(owner, value)
     // A continuation that was cut off just before its mark is resumed like any other turn, and needs no second one.
-    for (const { owner, value } of await store.scanByStatus<TurnRecord>(TURNS, CUT_OFF_STATUSES)) {
+    for (const { owner, value } of await store.scanByStatus(TURNS, CUT_OFF_STATUSES)) {
       if (value.approvalIds) await this.#mark(owner, value.approvalIds)
     }
     this.#loaded = true
@@ -152,7 +152,7 @@ export class ChatApprovals {
   /** The chat's actions as they stand now, in the order in which they settled. */
   async #stillOwed(chat: PendingChat): Promise<ChatAction[]> {
     const ids = [...chat.actionIds]
-    const owed = (await this.#options.store.listByIds<ActionRecord>(chat.owner, ACTIONS, ids)).filter(eligible)
+    const owed = (await this.#options.store.listByIds(chat.owner, ACTIONS, ids)).filter(eligible)
     const others = ids.filter((id) => !owed.some((action) => action.id === id))
     this.#forget(chat, others)
     return owed.sort((a, b) => ids.indexOf(a.id) - ids.indexOf(b.id))

@@ -54,7 +54,7 @@ describe('a connection card', () => {
 
   async function delivery() {
     const s = await chat()
-    await s.store.put(owner, CONVERSATION_SETTINGS, { id: 'main', threadId: 't' })
+    await s.store.put(owner, CONVERSATION_SETTINGS, { id: 'main', threadId: 't', existing: false })
     const card = { state: 'waiting' }
     const deliver = connectionCardDelivery({
       ...s.services,

@@ -8,7 +8,7 @@ import type { AppEnv } from '#core/http/env.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { ThreadBusyError, ThreadNotFoundError } from '../threads/errors.ts'
 import type { Threads } from '../threads/store.ts'
-import { type OwedFlag, RESULT_OWED, type ResumableTurn, type SettledTurn } from '../threads/types.ts'
+import { RESULT_OWED, type ResumableTurn, type SettledTurn } from '../threads/types.ts'
 import type { PgliteAgentRunner } from '../turns/runner.ts'
 import { haltedByUser } from '../turns/turn-state.ts'
 
@@ -76,13 +76,13 @@ export class ChatResume {
       this.#launch(turn, 'resume', () => this.#started && runner.awaitsResume(turn.owner, turn.threadId))
     }
 
-    for (const { owner, value } of await store.scan<OwedFlag>(RESULT_OWED)) {
+    for (const { owner, value } of await store.scan(RESULT_OWED)) {
       const { id: threadId, owed } = value
       const thread = threads.getThread(owner, threadId)
       if (!owed || !thread || unfinished.some((turn) => turn.threadId === threadId)) continue
       const latest = await runner.latestTurn(owner, threadId)
       // Requests are coming in already: `latest` may be a turn that is about to clear the flag.
-      const stillOwed = async () => (await store.get<OwedFlag>(owner, RESULT_OWED, threadId))?.owed === true
+      const stillOwed = async () => (await store.get(owner, RESULT_OWED, threadId))?.owed === true
       const due = async () => (await stillOwed()) && this.#standsAt(owner, threadId, latest?.id)
       this.#launch({ owner, threadId, agentId: thread.agentId }, 'owed', due)
     }

@@ -45,10 +45,10 @@ export async function setContinuationStatus(
   if (first === undefined) return
   try {
     let changed = false
-    for (const { id, chat, ...action } of await store.listByIds<ActionRecord>(owner, ACTIONS, approvalIds)) {
+    for (const { id, chat, ...action } of await store.listByIds(owner, ACTIONS, approvalIds)) {
       if (chat?.threadId !== threadId || action.taskId || (action.agentId ?? DEFAULT_AGENT) !== agentId) continue
       const expected = { chat, ...onlyWhere }
-      if (await store.compareAndSwap<ActionRecord>(owner, ACTIONS, id, expected, { continuationStatus })) changed = true
+      if (await store.compareAndSwap(owner, ACTIONS, id, expected, { continuationStatus })) changed = true
     }
     if (changed) bus.publish(owner, 'action.updated', { id: first, threadId, agentId })
   } catch (error) {

@@ -1,6 +1,7 @@
 /** A result turn brings the outcome of background tasks into a thread. It ends when the user calls one of them off. */
 import type { Store } from '#core/db/store.ts'
 import type { EventBus } from '#core/events/bus.ts'
+import { TASKS } from '#core/tasks.ts'
 import { isRecord } from '#core/util/json.ts'
 import { sentMessages } from '../engine/conversation/tools/send-message.ts'
 import { textOf } from '../messages/content.ts'
@@ -12,7 +13,7 @@ import type { NewTurn } from './turn-records.ts'
 export const isCalledOff = (status: unknown) => status === 'paused' || status === 'cancelled'
 
 export async function hasCalledOffTask(store: Pick<Store, 'listByIds'>, owner: string, turn: NewTurn) {
-  const tasks = await store.listByIds(owner, 'tasks', turn.taskIds ?? [])
+  const tasks = await store.listByIds(owner, TASKS, turn.taskIds ?? [])
   return tasks.some(({ status }) => isCalledOff(status))
 }
 

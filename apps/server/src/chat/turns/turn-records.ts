@@ -2,7 +2,7 @@ import { type Owned, type Query, type Store, SYNC_WITH_LATER_COMMIT } from '#cor
 import { backgroundFailure } from '#core/log/index.ts'
 import type { RunInput } from '../engine/agent.ts'
 import { wakeResults } from '../engine/conversation/tools/send-message.ts'
-import { type OwedFlag, RESULT_OWED, TURNS, type TurnOutcome, type TurnRecord } from '../threads/types.ts'
+import { RESULT_OWED, TURNS, type TurnOutcome, type TurnRecord } from '../threads/types.ts'
 import { triggerOf } from './run-turn.ts'
 import { cutOffsUpTo, wasStopped } from './turn-state.ts'
 
@@ -108,13 +108,13 @@ export class TurnRecords {
 
   /** Never brings back the record of a deleted thread. */
   async change(owner: string, id: string, patch: Partial<TurnRecord>): Promise<void> {
-    await this.#store.compareAndSwap<TurnRecord>(owner, TURNS, id, {}, patch)
+    await this.#store.compareAndSwap(owner, TURNS, id, {}, patch)
   }
 
   /** Whether the thread's last turn has left a result untold. */
   async owes(owner: string, threadId: string): Promise<boolean> {
     try {
-      return (await this.#store.get<OwedFlag>(owner, RESULT_OWED, threadId))?.owed === true
+      return (await this.#store.get(owner, RESULT_OWED, threadId))?.owed === true
     } catch (error) {
       backgroundFailure('turn record', error)
       return false
@@ -122,7 +122,7 @@ export class TurnRecords {
   }
 
   async setOwed(owner: string, threadId: string, owed: boolean): Promise<void> {
-    await this.#store.put<OwedFlag>(owner, RESULT_OWED, { id: threadId, owed })
+    await this.#store.put(owner, RESULT_OWED, { id: threadId, owed })
   }
 
   /** Of every owner. */
@@ -135,7 +135,7 @@ export class TurnRecords {
 
   /** Of every owner, in the order in which they began. */
   async awaitingResume(): Promise<Owned<TurnRecord>[]> {
-    const turns = await this.#store.scanByStatus<TurnRecord>(TURNS, ['awaiting_resume'])
+    const turns = await this.#store.scanByStatus(TURNS, ['awaiting_resume'])
     return turns.sort((a, b) => Date.parse(a.value.startedAt) - Date.parse(b.value.startedAt))
   }
 

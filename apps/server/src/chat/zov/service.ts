@@ -15,7 +15,7 @@ import {
   zovOptionSchema,
   zovPanelSchema,
 } from '@assistant/domain/zov'
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { head as firstUnits } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -79,8 +79,8 @@ interface StoredPanel {
   candidates: ZovOption[]
 }
 
-const HEADS = 'zov_threads'
-const PANELS = 'zov_panels'
+const HEADS: Kind<Head> = 'zov_threads'
+const PANELS: Kind<StoredPanel> = 'zov_panels'
 const EVIDENCE = 'zov_evidence'
 const MAIL_EVIDENCE = 'zov_mail_evidence'
 
@@ -128,7 +128,7 @@ export class ZovService {
       ...(multiple && { multiple }),
       mode: this.mode,
     })
-    await this.#store.insertIfAbsent<StoredPanel>(turn.owner, PANELS, { id: panel.id, panel, candidates })
+    await this.#store.insertIfAbsent(turn.owner, PANELS, { id: panel.id, panel, candidates })
     signal.throwIfAborted()
     return this.#commit(turn, reserved, panel)
   }
@@ -136,7 +136,7 @@ export class ZovService {
   /** Records the user's choice and answers with the sentence that tells the model. The same choice may come again. */
   async select(owner: string, threadId: string, action: ZovAction): Promise<{ continuation: string; panel: ZovPanel }> {
     if (action.threadId !== threadId) throw new Error(zhCN.server.otherConversation)
-    const panel = (await this.#store.get<StoredPanel>(owner, PANELS, action.panelId))?.panel
+    const panel = (await this.#store.get(owner, PANELS, action.panelId))?.panel
     if (panel?.threadId !== threadId || panel.candidateSetVersion !== action.candidateSetVersion) {
       throw new Error(zhCN.server.choiceOutdated)
     }
@@ -204,7 +204,7 @@ export class ZovService {
   }
 
   async #refinable({ owner, threadId, runId }: ZovTurn, panelId: string): Promise<StoredPanel> {
-    const stored = await this.#store.get<StoredPanel>(owner, PANELS, panelId)
+    const stored = await this.#store.get(owner, PANELS, panelId)
     const head = await this.#head(owner, threadId)
     if (stored?.panel.threadId !== threadId || !head || !refinementRight(head, panelId, runId)) {
       throw new Error(zhCN.server.choicesUnavailable)
@@ -213,7 +213,7 @@ export class ZovService {
   }
 
   async #reserve({ owner, threadId, runId }: ZovTurn, refinementPanelId?: string): Promise<Head> {
-    await this.#store.insertIfAbsent<Head>(owner, HEADS, { id: threadId, revision: 0, generation: 0 })
+    await this.#store.insertIfAbsent(owner, HEADS, { id: threadId, revision: 0, generation: 0 })
     for (let tries = 0; tries < MAX_RESERVE_TRIES; tries++) {
       const head = await this.#head(owner, threadId)
       if (!head) throw new Error(zhCN.server.choicesThreadUnavailable)
@@ -258,11 +258,11 @@ export class ZovService {
   }
 
   #head(owner: string, threadId: string) {
-    return this.#store.get<Head>(owner, HEADS, threadId)
+    return this.#store.get(owner, HEADS, threadId)
   }
 
   #swapHead(owner: string, threadId: string, expected: Partial<Head>, patch: Partial<Head>) {
-    return this.#store.compareAndSwap<Head>(owner, HEADS, threadId, expected, patch)
+    return this.#store.compareAndSwap(owner, HEADS, threadId, expected, patch)
   }
 
   #evidence(turn: ZovTurn, kind: EvidenceKind, reference: string) {

@@ -4,7 +4,7 @@ import { Hono } from 'hono'
 import { z } from 'zod'
 import type { Agents } from '#chat/agents/registry.ts'
 import type { Auth } from '#core/access/auth.ts'
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import { unlessNotFound } from '#core/errors.ts'
 import type { FileRecord, Files } from '#core/files/files.ts'
 import { readJson } from '#core/http/body.ts'
@@ -36,7 +36,7 @@ interface Listed extends Omit<Artifact, 'kind'> {
 type ResultDocument = Pick<Artifact, 'id' | 'title' | 'createdAt'> &
   Partial<Pick<Listed, 'agentId' | 'threadId' | 'taskId' | 'summary'>>
 
-const RESULT_DOCUMENTS = 'agent-artifacts'
+const RESULT_DOCUMENTS: Kind<ResultDocument> = 'agent-artifacts'
 const DOCUMENT_MEMBERS = ['id', 'title', 'createdAt', 'agentId', 'threadId', 'taskId', 'summary'] as const
 
 /** A page runs its own inline scripts, in an origin of its own, and loads nothing. */
@@ -88,7 +88,7 @@ export function artifactRoutes({ artifacts, agents, files, store, auth }: Artifa
     if (!threadId) {
       const [pdfs, documents] = await Promise.all([
         files.list(owner),
-        store.listMembers<ResultDocument>(owner, RESULT_DOCUMENTS, DOCUMENT_MEMBERS),
+        store.listMembers(owner, RESULT_DOCUMENTS, DOCUMENT_MEMBERS),
       ])
       const others = [...pdfs.map(listedPdf), ...documents.map(listedDocument)]
       entries.push(...others.filter((entry) => !agentId || entry.agentId === agentId))

@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto'
 import { MAX_PDF_BYTES } from '@assistant/integrations/pdf/limits'
 import { z } from 'zod'
 import type { Auth } from '#core/access/auth.ts'
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import type { FileRecord, Files } from '#core/files/files.ts'
 import { abortable } from '#core/util/abort.ts'
@@ -36,7 +36,7 @@ interface BrowserServiceOptions {
   now?: () => number
 }
 
-const SESSIONS = 'browsers'
+export const BROWSER_SESSIONS: Kind<BrowserSession> = 'browsers'
 const DOWNLOADS = 'browser-downloads'
 const REACHABLE_FRESH_MS = 15_000
 const MAX_CHAT_TEXT_LENGTH = 30_000
@@ -75,8 +75,7 @@ export class BrowserService {
   }
 
   async get(owner: string, id: string): Promise<BrowserSession> {
-    const session =
-      sessionIdSchema.safeParse(id).success && (await this.#store.get<BrowserSession>(owner, SESSIONS, id))
+    const session = sessionIdSchema.safeParse(id).success && (await this.#store.get(owner, BROWSER_SESSIONS, id))
     if (!session) throw new AppError(texts.browserNotFound, 404)
     return session
   }
@@ -174,7 +173,7 @@ export class BrowserService {
       return await this.#save(owner, await askWorker(this.#config, '/sessions', { body: { id, url }, signal }), id)
     } catch (error) {
       signal?.throwIfAborted()
-      await this.#store.put(owner, SESSIONS, { ...session, url, status: 'error', updatedAt: this.#time() })
+      await this.#store.put(owner, BROWSER_SESSIONS, { ...session, url, status: 'error', updatedAt: this.#time() })
       throw error
     }
   }
@@ -183,7 +182,13 @@ export class BrowserService {
     const session = await this.get(owner, id)
     const page = pageReadSchema.parse(await askWorker(this.#config, workerPath(id, 'read'), { signal }))
     const { url, title } = page
-    await this.#store.put(owner, SESSIONS, { ...session, url, title, status: 'active', updatedAt: this.#time() })
+    await this.#store.put(owner, BROWSER_SESSIONS, {
+      ...session,
+      url,
+      title,
+      status: 'active',
+      updatedAt: this.#time(),
+    })
     return page
   }
 
@@ -229,14 +234,14 @@ export class BrowserService {
   /** Leaves a session that exists as it is. */
   async #add(owner: string, id: string, url: string): Promise<string> {
     const session: BrowserSession = { id, title: texts.newBrowserSession, url, status: 'idle', updatedAt: this.#time() }
-    await this.#store.insertIfAbsent(owner, SESSIONS, session)
+    await this.#store.insertIfAbsent(owner, BROWSER_SESSIONS, session)
     return id
   }
 
   async #save(owner: string, answer: unknown, id: string): Promise<DecoratedSession> {
     const session = browserSessionSchema.parse(answer)
     if (session.id !== id) throw new AppError(texts.browserMismatch, 502)
-    return this.decorate(owner, await this.#store.put(owner, SESSIONS, session))
+    return this.decorate(owner, await this.#store.put(owner, BROWSER_SESSIONS, session))
   }
 
   #link(owner: string, id: string, page: 'console' | 'preview'): string {

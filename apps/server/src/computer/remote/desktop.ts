@@ -5,7 +5,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import { AppError, NotNowError } from '#core/errors.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { replaceFile } from '#core/util/private-file.ts'
@@ -64,8 +64,8 @@ interface Shift {
 
 class UnseenScreenError extends NotNowError {}
 
-const RECEIPTS = 'computer-desktop-actions'
-const SCREENS = 'computer-desktop-screens'
+const RECEIPTS: Kind<ActionReceipt> = 'computer-desktop-actions'
+const SCREENS: Kind<LatestScreenshot> = 'computer-desktop-screens'
 /** Some ten actions. */
 const SHARED_SHIFT_MS = 90_000
 const texts = zhCN.computerErrors
@@ -96,7 +96,7 @@ export class DesktopActions implements RemoteDesktop {
 
     if (sendsInput(action)) this.#beginShift(owner, options)
     return leases.exclusive(owner, async () => {
-      const earlier = key ? await store.get<ActionReceipt>(owner, RECEIPTS, id) : undefined
+      const earlier = key ? await store.get(owner, RECEIPTS, id) : undefined
       if (earlier && earlier.actionHash !== actionHash) throw new AppError(texts.desktopOperationIdTaken, 409)
       if (earlier) return this.#repeat(owner, earlier)
       return this.#perform(owner, action, { id, actionHash }, options).catch(async (error) => {
@@ -116,7 +116,7 @@ export class DesktopActions implements RemoteDesktop {
 
   /** Fails with 404 when there is none, or when the latest isn't that of the receipt. */
   async latestScreenshot(owner: string, receiptId?: string): Promise<{ mimeType: string; bytes: Buffer }> {
-    const latest = await this.#services.store.get<LatestScreenshot>(owner, SCREENS, 'latest')
+    const latest = await this.#services.store.get(owner, SCREENS, 'latest')
     if (!latest || (receiptId && latest.receiptId !== receiptId)) throw new AppError(texts.noScreenshot, 404)
     const { mimeType, blob, data = '' } = latest
     const bytes = blob === blobOf(owner) ? await readFile(join(this.#folder, blob)) : Buffer.from(data, 'base64')
@@ -203,7 +203,7 @@ export class DesktopActions implements RemoteDesktop {
     const blob = blobOf(owner)
     await mkdir(this.#folder, { recursive: true, mode: 0o700 })
     await replaceFile(join(this.#folder, blob), image)
-    await this.#services.store.put<LatestScreenshot>(owner, SCREENS, { id: 'latest', ...facts, blob })
+    await this.#services.store.put(owner, SCREENS, { id: 'latest', ...facts, blob })
   }
 }
 

@@ -4,7 +4,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import { AppError, NotNowError } from '#core/errors.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 
@@ -32,7 +32,7 @@ export class ComputerBusyError extends NotNowError {
   }
 }
 
-const KIND = 'computer-state'
+const KIND: Kind<ComputerLease> = 'computer-state'
 const LIFETIME_MS = 180_000
 /** So that a lease can't expire under a command that keeps to its time limit. */
 const COMMAND_MARGIN_MS = 30_000
@@ -95,7 +95,7 @@ export class ComputerLeases {
   }
 
   async live(owner: string): Promise<ComputerLease | undefined> {
-    const lease = await this.#store.get<ComputerLease>(owner, KIND, 'lease')
+    const lease = await this.#store.get(owner, KIND, 'lease')
     return lease && lease.expiresAt > Date.now() ? lease : undefined
   }
 
@@ -136,7 +136,7 @@ export class ComputerLeases {
   }
 
   async #acquire(owner: string, command?: { timeoutMs: number }): Promise<ComputerLease> {
-    const last = await this.#store.get<ComputerLease>(owner, KIND, 'lease')
+    const last = await this.#store.get(owner, KIND, 'lease')
     if (last && last.expiresAt > Date.now()) throw new ComputerBusyError()
     const lease: ComputerLease = {
       id: 'lease',
@@ -168,6 +168,6 @@ export class ComputerLeases {
   }
 
   #swap(owner: string, expected: Partial<ComputerLease>, change: Partial<ComputerLease>) {
-    return this.#store.compareAndSwap<ComputerLease>(owner, KIND, 'lease', expected, change)
+    return this.#store.compareAndSwap(owner, KIND, 'lease', expected, change)
   }
 }

@@ -1,6 +1,6 @@
 /** The record of each foreground command. It goes from "running" to one final status, and is never deleted. */
 import { jsonb } from '#core/db/parameters.ts'
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 
 export interface CommandReceipt {
   id: string
@@ -21,7 +21,7 @@ const MAX_LISTED = 100
 
 export class Receipts {
   readonly #store: Store
-  readonly #kind: string
+  readonly #kind: Kind<CommandReceipt>
 
   constructor(store: Store, kind: string) {
     this.#store = store
@@ -29,7 +29,7 @@ export class Receipts {
   }
 
   async get(owner: string, id: string): Promise<CommandReceipt | undefined> {
-    const receipt = await this.#store.get<CommandReceipt>(owner, this.#kind, id)
+    const receipt = await this.#store.get(owner, this.#kind, id)
     return receipt && inReadingOrder(receipt)
   }
 
@@ -79,7 +79,7 @@ export class Receipts {
 
   #end(owner: string, id: string, status: CommandReceipt['status'], outcome: Partial<CommandReceipt>) {
     const completedAt = new Date().toISOString()
-    return this.#store.compareAndSwap<CommandReceipt>(owner, this.#kind, id, { status }, { ...outcome, completedAt })
+    return this.#store.compareAndSwap(owner, this.#kind, id, { status }, { ...outcome, completedAt })
   }
 }
 

@@ -1,9 +1,9 @@
 /** The transcript of a video post. The job and the user both write to it, and neither may undo the other. */
 import { z } from 'zod'
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 
-export const TRANSCRIPTS = 'transcripts'
+export const TRANSCRIPTS: Kind<Transcript> = 'transcripts'
 
 export const newTranscriptSchema = z.object({
   sourceUrl: z.url(),
@@ -66,12 +66,12 @@ export async function changeTranscript(
   change: (stored: Transcript) => Partial<Transcript> | undefined,
 ): Promise<Transcript | undefined> {
   for (;;) {
-    const stored = await store.get<Transcript>(owner, TRANSCRIPTS, id)
+    const stored = await store.get(owner, TRANSCRIPTS, id)
     const patch = stored && change(stored)
     if (!patch) return undefined
     const version = { updatedAt: stored.updatedAt }
     const updatedAt = new Date(Math.max(Date.now(), Date.parse(stored.updatedAt) + 1)).toISOString()
-    const written = await store.compareAndSwap<Transcript>(owner, TRANSCRIPTS, id, version, { ...patch, updatedAt })
+    const written = await store.compareAndSwap(owner, TRANSCRIPTS, id, version, { ...patch, updatedAt })
     if (written) return written
   }
 }

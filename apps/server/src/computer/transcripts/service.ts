@@ -37,7 +37,7 @@ export class Transcripts {
   async start(): Promise<void> {
     if (!this.#voice) return
     try {
-      const active = await this.#store.scanByStatus<Transcript>(TRANSCRIPTS, ACTIVE_STATUSES)
+      const active = await this.#store.scanByStatus(TRANSCRIPTS, ACTIVE_STATUSES)
       for (const [owner, owned] of Map.groupBy(active, ({ owner }) => owner)) {
         const transcripts = owned.map(({ value }) => value)
         this.#jobs.resume(owner, transcripts)
@@ -53,11 +53,11 @@ export class Transcripts {
 
   /** Last changed first. It also resumes the active ones, so that none is shown as running while nothing runs it. */
   async list(owner: string, { agentId, threadId }: { agentId?: string; threadId?: string }): Promise<Transcript[]> {
-    const active = ACTIVE_STATUSES.map((status) => this.#store.listByStatus<Transcript>(owner, TRANSCRIPTS, status))
+    const active = ACTIVE_STATUSES.map((status) => this.#store.listByStatus(owner, TRANSCRIPTS, status))
     this.#jobs.resume(owner, (await Promise.all(active)).flat())
     const all = await (threadId
-      ? this.#store.listByThreadId<Transcript>(owner, TRANSCRIPTS, threadId)
-      : this.#store.list<Transcript>(owner, TRANSCRIPTS))
+      ? this.#store.listByThreadId(owner, TRANSCRIPTS, threadId)
+      : this.#store.list(owner, TRANSCRIPTS))
     return all.filter((one) => !agentId || one.agentId === agentId)
   }
 
@@ -69,11 +69,11 @@ export class Transcripts {
   async create(owner: string, given: NewTranscript): Promise<Transcript> {
     connected(this.#voice)
     return this.#creations.run('all', async () => {
-      for (const old of await this.#store.listByAgent<Transcript>(owner, TRANSCRIPTS, given.agentId)) {
+      for (const old of await this.#store.listByAgent(owner, TRANSCRIPTS, given.agentId)) {
         if (old.sourceUrl === given.sourceUrl && old.threadId === given.threadId) await this.#discard(owner, old.id)
       }
       const now = new Date().toISOString()
-      const transcript = await this.#store.put<Transcript>(owner, TRANSCRIPTS, {
+      const transcript = await this.#store.put(owner, TRANSCRIPTS, {
         ...given,
         id: randomUUID(),
         status: 'queued',

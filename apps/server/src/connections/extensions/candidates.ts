@@ -1,7 +1,7 @@
 /** What has been found and may be installed. A plan can hold keys, so it is kept as a secret, beside a plain record. */
 import { randomUUID } from 'node:crypto'
 import { isAbsolute, relative } from 'node:path'
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import { credentialFieldsFromText } from '#core/secrets/from-text.ts'
 import { MissingCredentialError } from '#core/secrets/references.ts'
@@ -33,6 +33,7 @@ interface CandidatesOptions {
   connections: Pick<Connections, 'captureConfig' | 'installations' | 'cards'>
 }
 
+const CANDIDATES = EXTENSION_CANDIDATES as Kind<CandidateRecord>
 const MAX_RUNTIME_CHARS = 60
 
 export class Candidates {
@@ -49,7 +50,7 @@ export class Candidates {
     for (const find of finds) {
       const plan = { id: randomUUID(), ...find, requirements: find.config ? requirementsOf(find.config) : [] }
       await secrets.set(owner, planSecret(plan.id), JSON.stringify(plan))
-      const record = await store.put(owner, EXTENSION_CANDIDATES, { ...recordOf(plan), origin })
+      const record = await store.put(owner, CANDIDATES, { ...recordOf(plan), origin })
       candidates.push(await this.#answer(owner, record, plan))
     }
     return candidates
@@ -63,7 +64,7 @@ export class Candidates {
   }
 
   record(owner: string, id: string): Promise<CandidateRecord | undefined> {
-    return this.#options.store.get<CandidateRecord>(owner, EXTENSION_CANDIDATES, id)
+    return this.#options.store.get(owner, CANDIDATES, id)
   }
 
   /** Fails with 404 when it is gone. */
@@ -148,7 +149,7 @@ export class Candidates {
   /** Whichever version is installed. */
   async #present(owner: string, plan: InstallPlan) {
     const { store, connections } = this.#options
-    const extension = await store.get<InstalledExtension>(owner, EXTENSIONS, identityOf(plan))
+    const extension = await store.get(owner, EXTENSIONS, identityOf(plan))
     const entry = extension?.connectionId ? await connections.captureConfig(owner, extension.connectionId) : undefined
     return { extension, entry }
   }

@@ -108,7 +108,7 @@ export class Extensions {
 
   /** The last one written first. */
   list(owner: string): Promise<InstalledExtension[]> {
-    return this.#options.store.list<InstalledExtension>(owner, EXTENSIONS)
+    return this.#options.store.list(owner, EXTENSIONS)
   }
 
   /** Also starts looking for skills that were edited by hand. Their marks show in a later list. */
@@ -186,7 +186,7 @@ export class Extensions {
   /** Only the file that agents edit: a package's scripts may need what they hold. */
   async scrubSkills(owner: string, sanitize: Sanitize): Promise<void> {
     const installed = installedFolder(this.#options.dataDir, owner)
-    for (const { id, kind } of await this.#options.store.list<InstalledExtension>(owner, EXTENSIONS)) {
+    for (const { id, kind } of await this.#options.store.list(owner, EXTENSIONS)) {
       // A server that is being installed holds its lock while its key is saved, which is what has led here.
       if (kind !== 'skill') continue
       await this.#locked(owner, id, async (skill) => {
@@ -222,7 +222,7 @@ export class Extensions {
   }
 
   #get(owner: string, id: string): Promise<InstalledExtension | undefined> {
-    return this.#options.store.get<InstalledExtension>(owner, EXTENSIONS, id)
+    return this.#options.store.get(owner, EXTENSIONS, id)
   }
 
   #change(owner: string, extension: InstalledExtension, change: Partial<InstalledExtension>) {

@@ -2,11 +2,12 @@
  * An extension is somebody else's MCP server or skill package. A source is inspected, which gives a plan for each
  * thing found in it; pages and models see the plan's candidate; installing a candidate gives the record.
  */
+import type { Kind } from '#core/db/store.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import type { LocalEntry, McpEntry, RemoteEntry } from '../mcp/config/entries.ts'
 
 /** The record kind of `InstalledExtension`. */
-export const EXTENSIONS = 'installed-extensions'
+export const EXTENSIONS: Kind<InstalledExtension> = 'installed-extensions'
 
 export const EXTENSION_KINDS = ['mcp', 'skill'] as const
 type ExtensionKind = (typeof EXTENSION_KINDS)[number]

@@ -7,7 +7,7 @@ import { z } from 'zod'
 import type { ModelRole, ModelSettings, ProviderProfile, ResolvedModel } from '#chat/models/profile.ts'
 import type { ModelResolver } from '#chat/models/registry.ts'
 import { isLoopbackHost, type ServerConfig } from '#core/config.ts'
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import { rememberSecret } from '#core/log/index.ts'
 import { credentialReferences } from '#core/secrets/references.ts'
@@ -63,7 +63,7 @@ interface VorlixOptions {
   flowMs?: number
 }
 
-const KIND = 'vorlix'
+const KIND: Kind<VorlixConnection> = 'vorlix'
 const NOT_CONNECTED: VorlixConnection = { id: 'connection', source: 'custom' }
 const FLOW_MS = 600_000
 

@@ -6,11 +6,11 @@ import { createHash } from 'node:crypto'
 import { legibleReference, type MailMessage } from '@assistant/domain/mail'
 import { type GoogleClient, MailLimitError, UnreadableAnswerError } from '@assistant/integrations/google'
 import { hasPdfHeader } from '@assistant/integrations/pdf/limits'
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import type { FileRecord, Files } from '#core/files/files.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { type Bound, MAIL, type StoredMail } from './types.ts'
+import { type Bound, MAIL } from './types.ts'
 
 interface AttachmentsOptions {
   store: Pick<Store, 'get' | 'listByIds' | 'put'>
@@ -25,7 +25,7 @@ interface ImportRecord {
   connectionId: string
 }
 
-const IMPORTS = 'imports'
+const IMPORTS: Kind<ImportRecord> = 'imports'
 
 export class Attachments {
   readonly #options: AttachmentsOptions
@@ -41,7 +41,7 @@ export class Attachments {
   async import(bound: Bound, given: string): Promise<FileRecord> {
     const { store, files, google } = this.#options
     const { owner, connectionId } = bound
-    const mail = await store.get<StoredMail>(owner, MAIL, given.split(':', 1)[0] ?? '')
+    const mail = await store.get(owner, MAIL, given.split(':', 1)[0] ?? '')
     const reference = mail?.attachments.find((each) => legibleReference(each) === given) ?? given
     const [messageId, attachmentId, encodedName] = reference.split(':')
     if (!messageId || !attachmentId || !encodedName) throw new AppError(zhCN.server.attachmentRefInvalid)
@@ -59,7 +59,7 @@ export class Attachments {
     const content = createHash('sha256').update(bytes).digest('hex')
     const key = JSON.stringify(['attachment', connectionId, id, content])
     const file = await files.import(owner, decodeURIComponent(encodedName), bytes, `Gmail · ${mail.subject}`, { key })
-    if (isOnlyOne) await store.put<ImportRecord>(owner, IMPORTS, { id, artifactId: file.id, connectionId })
+    if (isOnlyOne) await store.put(owner, IMPORTS, { id, artifactId: file.id, connectionId })
     return file
   }
 
@@ -79,7 +79,7 @@ export class Attachments {
   }
 
   async #fileIds({ owner, connectionId }: Bound, ids: string[]): Promise<Map<string, string>> {
-    const imports = await this.#options.store.listByIds<ImportRecord>(owner, IMPORTS, ids)
+    const imports = await this.#options.store.listByIds(owner, IMPORTS, ids)
     const ours = imports.filter((record) => record.connectionId === connectionId)
     return new Map(ours.map(({ id, artifactId }) => [id, artifactId]))
   }

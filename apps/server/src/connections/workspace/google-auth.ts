@@ -9,7 +9,7 @@ import { GMAIL, GoogleApiError } from '@assistant/integrations/google'
 import { decryptSecret, encryptSecret } from '@assistant/integrations/vault'
 import { z } from 'zod'
 import type { ServerConfig } from '#core/config.ts'
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import { rememberSecret } from '#core/log/index.ts'
 import { discardBody } from '#core/util/response.ts'
@@ -54,8 +54,9 @@ export const WRITE_SCOPES = { mail: scope('gmail.send'), calendar: scope('calend
 
 const CONSENT_PAGE = 'https://accounts.google.com/o/oauth2/v2/auth'
 const OAUTH = 'https://oauth2.googleapis.com'
-const CREDENTIALS = 'credentials'
+const CREDENTIALS: Kind<CredentialRecord> = 'credentials'
 const GOOGLE = 'google'
+const SIGN_INS: Kind<PendingSignIn> = 'oauth'
 const SIGN_IN_TIME_MS = 600_000
 const EXPIRY_MARGIN_MS = 60_000
 const TIMEOUT_MS = 15_000
@@ -99,7 +100,7 @@ export class GoogleAuth {
     const granted = this.#decodeTokens(previous)?.scopes ?? []
     const scopes = [...new Set([...READ_SCOPES, ...granted, ...(write ? Object.values(WRITE_SCOPES) : [])])]
     const expiresAt = Date.now() + SIGN_IN_TIME_MS
-    await this.#store.put<PendingSignIn>('system', 'oauth', {
+    await this.#store.put('system', SIGN_INS, {
       id: state,
       owner,
       expiresAt,
@@ -125,7 +126,7 @@ export class GoogleAuth {
 
   /** A `state` counts once, also when this fails. A failure leaves the previous account connected. */
   async callback(state: string, code: string): Promise<void> {
-    const signIn = await this.#store.take<PendingSignIn>('system', 'oauth', state)
+    const signIn = await this.#store.take('system', SIGN_INS, state)
     if (!signIn || signIn.expiresAt < Date.now()) throw new AppError(texts.googleSignInExpired)
     const { owner, generation } = signIn
     if (!generation || (await this.#record(owner))?.generation !== generation) {
@@ -209,7 +210,7 @@ export class GoogleAuth {
     for (;;) {
       const previous = await this.#record(owner)
       const won = previous
-        ? await this.#store.compareAndSwap<CredentialRecord>(owner, CREDENTIALS, GOOGLE, previous, {
+        ? await this.#store.compareAndSwap(owner, CREDENTIALS, GOOGLE, previous, {
             ...change,
             generation,
           })
@@ -224,7 +225,7 @@ export class GoogleAuth {
   }
 
   #record(owner: string): Promise<CredentialRecord | undefined> {
-    return this.#store.get<CredentialRecord>(owner, CREDENTIALS, GOOGLE)
+    return this.#store.get(owner, CREDENTIALS, GOOGLE)
   }
 
   #encodeTokens(tokens: GoogleTokens): string {

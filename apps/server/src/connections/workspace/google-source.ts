@@ -13,7 +13,7 @@ import { dateAndTime, lunarDay } from '#i18n/zh-CN/chat.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Attachments } from './attachments.ts'
 import { accountChanged, disconnected, type GoogleAuth, WRITE_SCOPES } from './google-auth.ts'
-import { type Account, type Bound, EVENTS, MAIL, type Source, type StoredMail } from './types.ts'
+import { type Account, type Bound, EVENTS, MAIL, type Source } from './types.ts'
 
 interface GoogleSourceOptions {
   store: Pick<Store, 'put' | 'remove'>
@@ -116,7 +116,7 @@ export class GoogleSource implements Source {
   async #cacheMail(bound: Bound, read: MailMessage[]): Promise<MailMessage[]> {
     const { store, attachments } = this.#options
     const { owner, connectionId } = bound
-    for (const mail of read) await store.put<StoredMail>(owner, MAIL, { ...mail, connectionId })
+    for (const mail of read) await store.put(owner, MAIL, { ...mail, connectionId })
     return attachments.withImported(bound, read)
   }
 }

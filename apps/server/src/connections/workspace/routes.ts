@@ -6,6 +6,7 @@ import type { ServerConfig } from '#core/config.ts'
 import type { Store } from '#core/db/store.ts'
 import { readJson } from '#core/http/body.ts'
 import type { AppEnv } from '#core/http/env.ts'
+import { SAMPLE_CONNECTION } from './types.ts'
 
 export interface WorkspaceRoutesOptions<BrowserSession> {
   config: Pick<ServerConfig, 'mode'>
@@ -72,12 +73,12 @@ export function workspaceRoutes<BrowserSession>(options: WorkspaceRoutesOptions<
     .post('/google/connect', async (c) => {
       const { capability } = await readJson(c, connectBody)
       if (config.mode === 'live') return c.json(await google.connect(c.var.owner, capability === 'write'))
-      await store.put(c.var.owner, 'settings', { id: 'google', enabled: true, connectionId: randomUUID() })
+      await store.put(c.var.owner, SAMPLE_CONNECTION, { id: 'google', enabled: true, connectionId: randomUUID() })
       return c.json({ url: null, connected: true })
     })
     .post('/google/disconnect', async (c) => {
       if (config.mode === 'live') await google.disconnect(c.var.owner)
-      else await store.put(c.var.owner, 'settings', { id: 'google', enabled: false })
+      else await store.put(c.var.owner, SAMPLE_CONNECTION, { id: 'google', enabled: false })
       return c.json({ ok: true })
     })
 }

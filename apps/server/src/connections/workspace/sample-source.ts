@@ -9,7 +9,7 @@ import { localTimeZone } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { earliestFirst, newestFirst } from './order.ts'
 import { SAMPLE_USER } from './sample-data.ts'
-import { type Account, type Bound, EVENTS, MAIL, type Source } from './types.ts'
+import { type Account, type Bound, EVENTS, MAIL, SAMPLE_CONNECTION, type Source } from './types.ts'
 
 type SampleStore = Pick<Store, 'get' | 'list' | 'put' | 'remove'>
 
@@ -25,7 +25,7 @@ export class SampleSource implements Source {
 
   /** Connected until the user switches it off. */
   async account(owner: string): Promise<Account | undefined> {
-    const switched = await this.#store.get<{ enabled?: boolean; connectionId?: string }>(owner, 'settings', 'google')
+    const switched = await this.#store.get(owner, SAMPLE_CONNECTION, 'google')
     if (switched?.enabled === false) return undefined
     return {
       id: switched?.connectionId ?? 'sample-google',
@@ -60,12 +60,12 @@ export class SampleSource implements Source {
 
   /** Any mail that holds the query as one phrase. */
   async shownMail({ owner }: Bound, query = ''): Promise<MailMessage[]> {
-    const mails = await this.#store.list<MailMessage>(owner, MAIL)
+    const mails = await this.#store.list(owner, MAIL)
     return mails.filter(({ sender, subject, body }) => mentions([sender, subject, body], query))
   }
 
   shownEvents({ owner }: Bound): Promise<CalendarEvent[]> {
-    return this.#store.list<CalendarEvent>(owner, EVENTS)
+    return this.#store.list(owner, EVENTS)
   }
 
   async prepare(_bound: Bound, input: Proposal) {
@@ -79,7 +79,7 @@ export class SampleSource implements Source {
       return texts.removedLocalEvent
     }
     const { eventId: id, ...draft } = { eventId: randomUUID(), ...data }
-    await this.#store.put<CalendarEvent>(owner, EVENTS, { ...draft, id })
+    await this.#store.put(owner, EVENTS, { ...draft, id })
     return texts.savedLocalEvent(id)
   }
 }

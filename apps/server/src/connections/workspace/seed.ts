@@ -2,7 +2,7 @@ import type { ActionService } from '#chat/actions/service.ts'
 import type { Store } from '#core/db/store.ts'
 import type { Files } from '#core/files/files.ts'
 import { SAMPLE_FORM, sampleEvents, sampleInvitation, sampleMail } from './sample-data.ts'
-import { EVENTS, MAIL } from './types.ts'
+import { EVENTS, MAIL, SAMPLE_CONNECTION } from './types.ts'
 
 interface SeedServices {
   store: Pick<Store, 'get' | 'put'>
@@ -20,6 +20,6 @@ export async function seed({ store, files, actions }: SeedServices, owner: strin
   for (const event of sampleEvents()) await store.put(owner, EVENTS, event)
   await actions.propose(owner, { kind: 'calendar.create', data: sampleInvitation() })
 
-  await store.put(owner, 'settings', { id: 'google', enabled: true })
+  await store.put(owner, SAMPLE_CONNECTION, { id: 'google', enabled: true })
   await store.put(owner, 'settings', { id: 'seeded', value: true })
 }

@@ -9,8 +9,8 @@ import type { MailMessage } from '@assistant/domain/mail'
 import type { GoogleProposal, Proposal } from '@assistant/domain/proposals'
 import { GoogleClient } from '@assistant/integrations/google'
 import type { ActionService, GoogleConnection, PreparedProposal } from '#chat/actions/service.ts'
-import { ACTIONS, type ActionRecord, type ActivityRecord, actionExpired } from '#chat/actions/types.ts'
-import type { BrowserSession } from '#computer/browser-worker/session.ts'
+import { ACTIONS, ACTIVITY, type ActionRecord, actionExpired } from '#chat/actions/types.ts'
+import { BROWSER_SESSIONS } from '#computer/browser-worker/service.ts'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import type { FileRecord, Files } from '#core/files/files.ts'
@@ -116,9 +116,9 @@ export class WorkspaceService {
       orElse([], this.#shownMail(bound, mailQuery)),
       orElse([], this.#shownEvents(bound)),
       this.#options.files.list(owner),
-      store.list<BrowserSession>(owner, 'browsers'),
+      store.list(owner, BROWSER_SESSIONS),
       this.#actions(owner),
-      store.listNewest<ActivityRecord>(owner, 'activity', MAX_LISTED),
+      store.listNewest(owner, ACTIVITY, MAX_LISTED),
       agentConfigured(owner),
     ])
     return {
@@ -181,9 +181,9 @@ export class WorkspaceService {
   async #actions(owner: string): Promise<ActionRecord[]> {
     const { store } = this.#options
     const [newest, ...open] = await Promise.all([
-      store.listNewest<ActionRecord>(owner, ACTIONS, MAX_LISTED),
-      store.listByStatus<ActionRecord>(owner, ACTIONS, 'awaiting_review'),
-      store.listByStatus<ActionRecord>(owner, ACTIONS, 'executing'),
+      store.listNewest(owner, ACTIONS, MAX_LISTED),
+      store.listByStatus(owner, ACTIONS, 'awaiting_review'),
+      store.listByStatus(owner, ACTIONS, 'executing'),
     ])
     const listed = new Set(newest.map(({ id }) => id))
     const older = open.flat().filter((action) => !listed.has(action.id) && !actionExpired(action))

@@ -2,10 +2,13 @@ import type { CalendarEntry, CalendarEvent, EventPage, EventQuery } from '@assis
 import type { MailMessage } from '@assistant/domain/mail'
 import type { GoogleProposal, Proposal } from '@assistant/domain/proposals'
 import type { GoogleConnection, PreparedProposal } from '#chat/actions/service.ts'
+import type { Kind } from '#core/db/store.ts'
 
 /** The record kinds: all there is in sample mode, and copies of what Google holds in live mode. */
-export const MAIL = 'mail'
-export const EVENTS = 'events'
+export const MAIL: Kind<StoredMail> = 'mail'
+export const EVENTS: Kind<CalendarEvent> = 'events'
+/** Whether the sample workspace counts as connected, under the id "google". */
+export const SAMPLE_CONNECTION: Kind<{ id: string; enabled: boolean; connectionId?: string }> = 'settings'
 
 /** A mail record. A copy from Google says over which connection it was read. */
 export interface StoredMail extends MailMessage {

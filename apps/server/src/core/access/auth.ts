@@ -6,7 +6,7 @@ import { createHmac, randomBytes } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ServerConfig } from '../config.ts'
-import type { Store } from '../db/store.ts'
+import type { Kind, Store } from '../db/store.ts'
 import { AppError } from '../errors.ts'
 import { DEFAULT_OWNER } from '../identity.ts'
 import { sameSecret, sha256Hex } from '../util/hash.ts'
@@ -14,6 +14,8 @@ import { signingKey } from './local-keys.ts'
 
 const LINK_LIFETIME_MS = 15 * 60_000
 const LONGEST_TIMER_MS = 2 ** 31 - 1
+
+const SESSIONS: Kind<Session> = 'sessions'
 
 type SessionStore = Pick<Store, 'get' | 'put' | 'remove'>
 type AuthConfig = Pick<ServerConfig, 'mode' | 'accessKey' | 'publicUrl' | 'sessionTtlSeconds'>
@@ -49,7 +51,7 @@ export class Auth {
       mode,
       expiresAt: Date.now() + sessionTtlSeconds * 1000,
     }
-    await this.#db.put('system', 'sessions', session)
+    await this.#db.put('system', SESSIONS, session)
     return { token, mode }
   }
 
@@ -77,17 +79,17 @@ export class Auth {
   async revoke(authorization?: string): Promise<void> {
     const id = sessionId(authorization)
     if (!id) return
-    await this.#db.remove('system', 'sessions', id)
+    await this.#db.remove('system', SESSIONS, id)
     this.#revoked.emit(id)
   }
 
   async #session(authorization: string | undefined): Promise<Session> {
     const id = sessionId(authorization)
     if (!id) throw new AppError(zhCN.server.signIn, 401)
-    const session = await this.#db.get<Session>('system', 'sessions', id)
+    const session = await this.#db.get('system', SESSIONS, id)
     const expired = session && session.expiresAt < Date.now()
     // The refusal matters more than the tidying.
-    if (expired) await this.#db.remove('system', 'sessions', id).catch(() => {})
+    if (expired) await this.#db.remove('system', SESSIONS, id).catch(() => {})
     // A live server may have the folder of a sample one, which lets anybody in.
     if (!session || expired || session.mode !== this.#config.mode) throw new AppError(zhCN.server.sessionExpired, 401)
     return session

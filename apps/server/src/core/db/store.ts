@@ -9,6 +9,11 @@ export interface StoredRecord {
   id: string
 }
 
+declare const HOLDS: unique symbol
+
+/** The name of a kind of record, with the type of what is kept under it. Under a plain string nothing is checked. */
+export type Kind<T> = string & { readonly [HOLDS]?: T }
+
 /** A record that a scan over all owners found. */
 export interface Owned<T> {
   owner: string
@@ -32,8 +37,7 @@ const INTERRUPTED = 'Server restarted during execution. Check the provider befor
  * The server's one database object: SQL for the typed tables, and operations on JSON records.
  *
  * Each record operation is one statement, so it is atomic on every engine. A missing record or an unmet condition
- * yields `undefined` (or `false`); failing SQL raises the database's error, and nothing is retried. The type
- * argument of an operation says what the caller keeps under that kind: the store doesn't check it.
+ * yields `undefined` (or `false`); failing SQL raises the database's error, and nothing is retried.
  */
 export class Store {
   readonly #db: DatabaseHandle
@@ -100,46 +104,46 @@ export class Store {
 
   // Reading. Lists are newest first; scans cover every owner, oldest first.
 
-  get<T = Fields>(owner: string, kind: string, id: string): Promise<T | undefined> {
+  get<T = Fields>(owner: string, kind: Kind<T>, id: string): Promise<T | undefined> {
     return this.#one('select data from records where owner = $1 and kind = $2 and id = $3', [owner, kind, id])
   }
 
-  list<T = Fields>(owner: string, kind: string): Promise<T[]> {
+  list<T = Fields>(owner: string, kind: Kind<T>): Promise<T[]> {
     return this.#list('true', [owner, kind])
   }
 
   /** Of all agents, or of one. */
-  listNewest<T = Fields>(owner: string, kind: string, limit: number, agentId?: string): Promise<T[]> {
+  listNewest<T = Fields>(owner: string, kind: Kind<T>, limit: number, agentId?: string): Promise<T[]> {
     return this.#list('agent_id = coalesce($3, agent_id)', [owner, kind, agentId], limit)
   }
 
   /** Records without an `agentId` belong to the agent "default". */
-  listByAgent<T = Fields>(owner: string, kind: string, agentId: string): Promise<T[]> {
+  listByAgent<T = Fields>(owner: string, kind: Kind<T>, agentId: string): Promise<T[]> {
     return this.#list('agent_id = $3', [owner, kind, agentId])
   }
 
-  listByGoalId<T = Fields>(owner: string, kind: string, goalId: string): Promise<T[]> {
+  listByGoalId<T = Fields>(owner: string, kind: Kind<T>, goalId: string): Promise<T[]> {
     return this.#list(`data->>'goalId' = $3`, [owner, kind, goalId])
   }
 
-  listByTaskId<T = Fields>(owner: string, kind: string, taskId: string, limit?: number): Promise<T[]> {
+  listByTaskId<T = Fields>(owner: string, kind: Kind<T>, taskId: string, limit?: number): Promise<T[]> {
     return this.#list(`data->>'taskId' = $3`, [owner, kind, taskId], limit)
   }
 
-  listByThreadId<T = Fields>(owner: string, kind: string, threadId: string): Promise<T[]> {
+  listByThreadId<T = Fields>(owner: string, kind: Kind<T>, threadId: string): Promise<T[]> {
     return this.#list(`data->>'threadId' = $3`, [owner, kind, threadId])
   }
 
-  listByStatus<T = Fields>(owner: string, kind: string, status: string): Promise<T[]> {
+  listByStatus<T = Fields>(owner: string, kind: Kind<T>, status: string): Promise<T[]> {
     return this.#list(`data->>'status' = $3`, [owner, kind, status])
   }
 
-  async listByIds<T = Fields>(owner: string, kind: string, ids: readonly string[]): Promise<T[]> {
+  async listByIds<T = Fields>(owner: string, kind: Kind<T>, ids: readonly string[]): Promise<T[]> {
     return ids.length === 0 ? [] : this.#list('id = any($3::text[])', [owner, kind, ids])
   }
 
   /** Of large records, just these members. Each record is unpacked only once, however many they are. */
-  async listMembers<T>(owner: string, kind: string, members: readonly (keyof T & string)[]): Promise<T[]> {
+  async listMembers<T>(owner: string, kind: Kind<T>, members: readonly (keyof T & string)[]): Promise<T[]> {
     const { rows } = await this.query<{ data: T }>(
       `select (select jsonb_object_agg(key, value) from jsonb_each(data) where key = any($3::text[])) as data
        from records where owner = $1 and kind = $2 order by updated_at desc, id collate "C"`,
@@ -148,11 +152,11 @@ export class Store {
     return rows.map((row) => row.data)
   }
 
-  scan<T = Fields>(kind: string): Promise<Owned<T>[]> {
+  scan<T = Fields>(kind: Kind<T>): Promise<Owned<T>[]> {
     return this.#scan('true', [kind])
   }
 
-  scanByStatus<T = Fields>(kind: string, statuses: readonly string[]): Promise<Owned<T>[]> {
+  scanByStatus<T = Fields>(kind: Kind<T>, statuses: readonly string[]): Promise<Owned<T>[]> {
     return this.#scan(`data->>'status' = any($2::text[])`, [kind, statuses])
   }
 
@@ -164,7 +168,7 @@ export class Store {
    */
   async put<T extends StoredRecord>(
     owner: string,
-    kind: string,
+    kind: Kind<T>,
     record: T,
     { replace = false }: { replace?: boolean } = {},
   ): Promise<T> {
@@ -183,7 +187,7 @@ export class Store {
    * Yields the stored data, or `undefined` when the record exists already.
    * One exception: a "digest" post that has no image yet takes the new record's, and is yielded.
    */
-  async insertIfAbsent<T extends StoredRecord>(owner: string, kind: string, record: T): Promise<T | undefined> {
+  async insertIfAbsent<T extends StoredRecord>(owner: string, kind: Kind<T>, record: T): Promise<T | undefined> {
     return this.#one(
       `insert into records (owner, kind, id, data) values ($1, $2, $3, $4::jsonb)
        on conflict (owner, kind, id) do update
@@ -201,7 +205,7 @@ export class Store {
    */
   async compareAndSwap<T = Fields>(
     owner: string,
-    kind: string,
+    kind: Kind<T>,
     id: string,
     expected: { [Key in keyof NoInfer<T>]?: unknown },
     patch: Partial<NoInfer<T>>,
@@ -215,7 +219,7 @@ export class Store {
   }
 
   /** Deletes the record and yields its data to exactly one caller. */
-  take<T = Fields>(owner: string, kind: string, id: string): Promise<T | undefined> {
+  take<T = Fields>(owner: string, kind: Kind<T>, id: string): Promise<T | undefined> {
     return this.#one('delete from records where owner = $1 and kind = $2 and id = $3 returning data', [owner, kind, id])
   }
 

@@ -11,7 +11,7 @@ import { MAX_PDF_BYTES } from '@assistant/integrations/pdf/limits'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Auth } from '../access/auth.ts'
 import type { ServerConfig } from '../config.ts'
-import type { Store } from '../db/store.ts'
+import type { Kind, Store } from '../db/store.ts'
 import { AppError } from '../errors.ts'
 import { sha256Hex } from '../util/hash.ts'
 import { createFile } from '../util/private-file.ts'
@@ -41,7 +41,7 @@ interface ImportOptions {
 
 type FileStore = Pick<Store, 'get' | 'list' | 'insertIfAbsent'>
 
-const KIND = 'files'
+export const FILES: Kind<FileRecord> = 'files'
 const MAX_NAME_LENGTH = 180
 /** Of the files that a refusal names. */
 const MAX_NAMED = 10
@@ -71,11 +71,11 @@ export class Files {
     { parentId, key }: ImportOptions = {},
   ): Promise<FileRecord> {
     const id = key ? deterministicFileId(owner, key) : randomUUID()
-    const earlier = key && (await this.#db.get<FileRecord>(owner, KIND, id))
+    const earlier = key && (await this.#db.get(owner, FILES, id))
     if (earlier) return this.signed(owner, earlier)
 
     if (bytes.length > MAX_PDF_BYTES) throw new AppError(zhCN.computerErrors.pdfLimit, 413)
-    const inserted = await this.#db.insertIfAbsent<FileRecord>(owner, KIND, {
+    const inserted = await this.#db.insertIfAbsent(owner, FILES, {
       id,
       name: sanitizeFileName(name),
       mimeType: 'application/pdf',
@@ -94,13 +94,13 @@ export class Files {
 
   /** Signed, newest first. */
   async list(owner: string): Promise<FileRecord[]> {
-    const records = await this.#db.list<FileRecord>(owner, KIND)
+    const records = await this.#db.list(owner, FILES)
     return records.map((record) => this.signed(owner, record))
   }
 
   /** The record as stored, without a link. 404 unless the file is this owner's. */
   async get(owner: string, id: string): Promise<FileRecord> {
-    const record = await this.#db.get<FileRecord>(owner, KIND, checkedId(id))
+    const record = await this.#db.get(owner, FILES, checkedId(id))
     if (!record) throw notFound()
     return record
   }
@@ -110,7 +110,7 @@ export class Files {
    * place of another: when several names have that part, a 409 lists them, and when none has it, a 404 what there is.
    */
   async find(owner: string, wanted: string): Promise<FileRecord> {
-    const records = await this.#db.list<FileRecord>(owner, KIND)
+    const records = await this.#db.list(owner, FILES)
     const part = wanted.trim().toLowerCase()
     const exact = records.find(({ id }) => id === wanted) ?? records.find(({ name }) => name.toLowerCase() === part)
     if (exact) return exact

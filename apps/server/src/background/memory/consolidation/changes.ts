@@ -1,6 +1,6 @@
 /** Carries out a consolidation's plan, and takes it back. Each is meant for one transaction: all of it, or nothing. */
 import { agentScope } from '#chat/agents/profile.ts'
-import { jsonb, type Query, type SqlValue } from '#core/db/store.ts'
+import { jsonb, type Kind, type Query, type SqlValue } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { digestOf, insertMemory } from '../rows.ts'
@@ -8,7 +8,7 @@ import type { StoredMemory } from '../types.ts'
 import type { Plan } from './plan.ts'
 
 /** The record kind of `Consolidation`. */
-export const CONSOLIDATIONS = 'memory-consolidations'
+export const CONSOLIDATIONS: Kind<Consolidation> = 'memory-consolidations'
 
 /** One agent's run of one day. */
 export interface Consolidation {

@@ -90,8 +90,8 @@ export class MemoryConsolidator {
   async list(owner: string, agentId?: string): Promise<Consolidation[]> {
     const { store } = this.#with
     const runs = agentId
-      ? await store.listByAgent<Consolidation>(owner, CONSOLIDATIONS, agentId)
-      : await store.list<Consolidation>(owner, CONSOLIDATIONS)
+      ? await store.listByAgent(owner, CONSOLIDATIONS, agentId)
+      : await store.list(owner, CONSOLIDATIONS)
     return runs.sort((a, b) => Date.parse(b.startedAt) - Date.parse(a.startedAt))
   }
 

@@ -49,7 +49,7 @@ async function awaitingReview(later: Agent[], options?: ClassroomOptions) {
     carriedOut: zhCN.threads.approvalSettled(action.title, 'succeeded'),
     decide: (decision: 'approve' | 'deny', { actions } = room) =>
       actions.decide(OWNER, action.id, action.hash, decision),
-    card: () => room.store.get<ActionRecord>(OWNER, ACTIONS, action.id),
+    card: () => room.store.get(OWNER, ACTIONS, action.id),
   }
 }
 

@@ -14,7 +14,7 @@ import type { Agent } from '../../engine/agent.ts'
 import { type ChatMessage, isFromUser, messageKind } from '../../messages/types.ts'
 import { ThreadNotFoundError } from '../../threads/errors.ts'
 import type { Threads } from '../../threads/store.ts'
-import { type OwedFlag, RESULT_OWED } from '../../threads/types.ts'
+import { RESULT_OWED } from '../../threads/types.ts'
 import type { PgliteAgentRunner } from '../../turns/runner.ts'
 import { haltedByUser } from '../../turns/turn-state.ts'
 import type { AgentProfile } from '../profile.ts'
@@ -193,7 +193,7 @@ export class HandOff {
       actions.chatActions(this.owner, threadId),
       connectionCards.awaitedIn(this.owner, threadId),
       runner.latestTurn(this.owner, threadId),
-      store.get<OwedFlag>(this.owner, RESULT_OWED, threadId),
+      store.get(this.owner, RESULT_OWED, threadId),
     ])
     const own = inThread.filter((message) => isOfRun(this.run, message))
     return {
@@ -330,7 +330,7 @@ export class HandOff {
 
   #change(patch: Partial<ClassmateRun>): Promise<ClassmateRun | undefined> {
     const { store } = this.#services
-    return store.compareAndSwap<ClassmateRun>(this.owner, CLASSMATE_RUNS, this.run.id, { status: 'running' }, patch)
+    return store.compareAndSwap(this.owner, CLASSMATE_RUNS, this.run.id, { status: 'running' }, patch)
   }
 }
 

@@ -53,7 +53,7 @@ export class Classmates {
 
   /** Knows the stored hand-offs from the first request on, whether or not it is ever started. */
   static async create(options: ClassmatesOptions): Promise<Classmates> {
-    return new Classmates(options, await options.store.scan<ClassmateRun>(CLASSMATE_RUNS))
+    return new Classmates(options, await options.store.scan(CLASSMATE_RUNS))
   }
 
   private constructor(options: ClassmatesOptions, stored: Owned<ClassmateRun>[]) {
@@ -104,7 +104,7 @@ export class Classmates {
     { runId, message, key }: { runId: string; message: string; key: string },
   ): Promise<{ passed: true; to: string; receipt: string } | Sent | Refusal> {
     const { store, agents } = this.#options
-    const run = await store.get<ClassmateRun>(owner, CLASSMATE_RUNS, runId)
+    const run = await store.get(owner, CLASSMATE_RUNS, runId)
     if (!run) return this.#refusal(owner, parent, zhCN.agents.notHandedOn)
     const name = await nameOf(agents, owner, run.agentId)
     // One after another, or two corrections would begin two hand-offs in one thread.
@@ -189,7 +189,7 @@ export class Classmates {
     parent: Parent,
     work: Pick<ClassmateRun, 'id' | 'agentId' | 'threadId' | 'title' | 'steers'>,
   ): Promise<HandOff | undefined> {
-    const run = await this.#options.store.insertIfAbsent<ClassmateRun>(owner, CLASSMATE_RUNS, {
+    const run = await this.#options.store.insertIfAbsent(owner, CLASSMATE_RUNS, {
       ...work,
       parentThreadId: parent.threadId,
       parentAgentId: parent.agentId,
@@ -214,7 +214,7 @@ export class Classmates {
   /** The id of a hand-off that was given up is the key of the next try. */
   async #runIdFor(owner: string, key: string): Promise<string> {
     const runId = sha256Hex(key)
-    const earlier = await this.#options.store.get<ClassmateRun>(owner, CLASSMATE_RUNS, runId)
+    const earlier = await this.#options.store.get(owner, CLASSMATE_RUNS, runId)
     if (!earlier) return runId
     const { threadId } = earlier
     const latest = this.#runs.get(threadId)

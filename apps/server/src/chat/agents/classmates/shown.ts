@@ -38,7 +38,7 @@ export async function withSteps(
   const ids = named.filter((id) => id !== undefined)
   if (ids.length === 0) return messages
 
-  const runs = await services.store.listByIds<ClassmateRun>(owner, CLASSMATE_RUNS, ids)
+  const runs = await services.store.listByIds(owner, CLASSMATE_RUNS, ids)
   const agentIds = [...new Set(runs.map(({ agentId }) => agentId))]
   const names = new Map(
     await Promise.all(agentIds.map(async (id) => [id, await nameOf(services.agents, owner, id)] as const)),

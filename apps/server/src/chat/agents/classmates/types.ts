@@ -1,7 +1,8 @@
+import type { Kind } from '#core/db/store.ts'
 import type { ChatMessage } from '../../messages/types.ts'
 
 /** The record kind of `ClassmateRun`. */
-export const CLASSMATE_RUNS = 'classmate-runs'
+export const CLASSMATE_RUNS: Kind<ClassmateRun> = 'classmate-runs'
 
 /** A hand-off: work that one agent gave to another, who does it in a hidden thread. */
 export interface ClassmateRun {

@@ -123,8 +123,7 @@ export class Approvals {
 
   async #openToolActions(): Promise<ActionRecord[]> {
     const { runtime, session, runId } = this.#scope
-    const withStatus = (status: string) =>
-      runtime.services.store.listByStatus<ActionRecord>(session.owner, ACTIONS, status)
+    const withStatus = (status: string) => runtime.services.store.listByStatus(session.owner, ACTIONS, status)
     // In the order of an action's life, so that one that is approved between the reads is still found.
     const open = [...(await withStatus('awaiting_review')), ...(await withStatus('executing'))]
     return open.filter(({ chat, data }) => chat?.runId === runId && !('nativeItemId' in data))

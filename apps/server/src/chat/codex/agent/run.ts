@@ -6,6 +6,7 @@ import type { Agent, RunContext, RunInput } from '../../engine/agent.ts'
 import { modelFailure } from '../../engine/model-loop/failure.ts'
 import type { LoopOptions } from '../../engine/model-loop/types.ts'
 import type { CodexModel } from '../../models/profile.ts'
+import type { CodexBinding } from '../../threads/types.ts'
 import { turnFailure } from '../protocol.ts'
 import { CodexTurn } from '../turn.ts'
 import { Approvals } from './approvals.ts'
@@ -17,7 +18,7 @@ import { Narrator } from './narrator.ts'
 import { Progress } from './progress.ts'
 import type { RunScope } from './scope.ts'
 import { CodexSession } from './session.ts'
-import { bindThread, markSeen, type ThreadBinding } from './thread.ts'
+import { bindThread, markSeen } from './thread.ts'
 import { ToolCalls } from './tool-calls.ts'
 
 /**
@@ -94,7 +95,7 @@ class CodexRun {
     progress.stalled.addEventListener('abort', () => this.#end({ by: 'failure', error: progress.stalled.reason }))
 
     const cwd = runtime.workspace()
-    let thread: ThreadBinding
+    let thread: CodexBinding
     try {
       thread = await bindThread(this.#model, session, cwd, signal)
       signal.throwIfAborted()
@@ -117,7 +118,7 @@ class CodexRun {
     if (outcome?.status === 'failed') throw turnFailure(outcome)
   }
 
-  #startTurn(thread: ThreadBinding, cwd: string): CodexTurn {
+  #startTurn(thread: CodexBinding, cwd: string): CodexTurn {
     const { session, options, progress } = this.#scope
     const { redactCredentials: redact } = this.#model
     const params = {
@@ -166,7 +167,7 @@ class CodexRun {
     await this.#scope.session.approved.giveUp(ending?.by === 'failure' ? redactText(messageOf(ending.error)) : stopped)
   }
 
-  async #report(turn: CodexTurn, thread: ThreadBinding): Promise<void> {
+  async #report(turn: CodexTurn, thread: CodexBinding): Promise<void> {
     const { runtime, session, options, narrator } = this.#scope
     await runtime.commands.saved()
     if (!turn.accepted) return

@@ -16,7 +16,7 @@ import { tool } from '../../../../test/model-turn.ts'
 import { lacks } from '../../../../test/programs.ts'
 import { readAsPage } from '../../../../test/threads.ts'
 import { createApp } from '../../../app.ts'
-import { ACTIONS, type ActionRecord } from '../../actions/types.ts'
+import { ACTIONS } from '../../actions/types.ts'
 import { defaultAgentProfile } from '../../agents/profile.ts'
 import { conversationAgents } from '../../engine/conversation/index.ts'
 
@@ -101,7 +101,7 @@ test('a tool that needs consent shows its card and holds Codex until the user ha
     asking,
   )
   await eventually(() => expect(server.runner.liveMessages(owner, threadId)?.at(-1)?.content).toContain('waiting'))
-  const [card] = await server.store.list<ActionRecord>(owner, ACTIONS)
+  const [card] = await server.store.list(owner, ACTIONS)
   await server.actions.decide(owner, card?.id ?? '', card?.hash ?? '', 'deny')
 
   expect((await readAsPage(run.events)).contents.at(-1)).toBe('Then not')

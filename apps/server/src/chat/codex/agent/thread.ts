@@ -6,19 +6,10 @@ import { abortable } from '#core/util/abort.ts'
 import { maybe } from '#core/util/schema.ts'
 import { quoted } from '#core/util/shell.ts'
 import type { CodexModel } from '../../models/profile.ts'
-import { CODEX_THREADS } from '../../threads/types.ts'
+import { CODEX_THREADS, type CodexBinding } from '../../threads/types.ts'
 import { CodexRefusal } from '../client.ts'
 import { threadAnswerSchema } from '../protocol.ts'
 import type { CodexSession } from './session.ts'
-
-export interface ThreadBinding {
-  /** The chat thread. */
-  id: string
-  /** The Codex thread. */
-  nativeId: string
-  /** The last chat message that Codex has seen. Absent while it has seen none. */
-  lastMessageId?: string
-}
 
 type Ask = (method: string, params: object) => Promise<unknown>
 
@@ -37,7 +28,7 @@ export async function bindThread(
   session: CodexSession,
   cwd: string,
   signal: AbortSignal,
-): Promise<ThreadBinding> {
+): Promise<CodexBinding> {
   await requireCurl(model.codex.environment(), signal)
   const { store } = model.codex.services
   const ask: Ask = (method, params) => abortable(session.client.request(method, params), signal)
@@ -52,7 +43,7 @@ export async function bindThread(
     developerInstructions: INSTRUCTIONS,
   }
 
-  const resume = async (stored: ThreadBinding): Promise<ThreadBinding | undefined> => {
+  const resume = async (stored: CodexBinding): Promise<CodexBinding | undefined> => {
     const configured = session.nativeId === stored.nativeId
     try {
       const answer = await ask('thread/resume', { ...(configured ? { cwd } : parameters), threadId: stored.nativeId })
@@ -63,7 +54,7 @@ export async function bindThread(
     }
   }
 
-  const stored = await store.get<ThreadBinding>(session.owner, CODEX_THREADS, session.threadId)
+  const stored = await store.get(session.owner, CODEX_THREADS, session.threadId)
   const resumed = stored && (await resume(stored))
   const binding = resumed ?? { id: session.threadId, nativeId: threadIdOf(await ask('thread/start', parameters)) }
   session.nativeId = binding.nativeId
@@ -72,10 +63,10 @@ export async function bindThread(
 }
 
 /** Notes how far Codex has read, unless the chat thread has been given another Codex thread meanwhile. */
-export async function markSeen(model: CodexModel, owner: string, seen: ThreadBinding): Promise<void> {
+export async function markSeen(model: CodexModel, owner: string, seen: CodexBinding): Promise<void> {
   const { id, nativeId, lastMessageId } = seen
   const { store } = model.codex.services
-  await store.compareAndSwap<ThreadBinding>(owner, CODEX_THREADS, id, { nativeId }, { lastMessageId })
+  await store.compareAndSwap(owner, CODEX_THREADS, id, { nativeId }, { lastMessageId })
 }
 
 /** Without it the hook would refuse every tool. */

@@ -2,7 +2,7 @@ import { EventType } from '@ag-ui/core'
 import { usageRecorder } from '#core/usage/usage.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { resolveApprovalReceipts } from '../../actions/receipts.ts'
-import { type OwedFlag, RESULT_OWED } from '../../threads/types.ts'
+import { RESULT_OWED } from '../../threads/types.ts'
 import type { RunContext, RunInput } from '../agent.ts'
 import { confirmAction } from '../confirm.ts'
 import { relevantHistory } from '../model-history.ts'
@@ -65,7 +65,7 @@ export async function modelTurn(
     chatTools(services, toolTurn, input.forwardedProps, models),
     turnContext(services, toolTurn, input.context),
     orElse([], 'chat approval receipts', () => actions.chatActions(owner, threadId)),
-    store.get<OwedFlag>(owner, RESULT_OWED, threadId),
+    store.get(owner, RESULT_OWED, threadId),
   ])
   signal.throwIfAborted()
 

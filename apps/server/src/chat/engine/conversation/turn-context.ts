@@ -4,6 +4,7 @@
  * from the provider's cache.
  */
 import type { Context } from '@ag-ui/core'
+import { TASKS } from '#core/tasks.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { withText } from '../../messages/content.ts'
 import type { ChatMessage } from '../../messages/types.ts'
@@ -53,7 +54,7 @@ export function withTurnContext(messages: ChatMessage[], context: string, { runI
 async function openQuestions(store: ConversationServices['store'], { owner, agentId }: Turn) {
   const { rows } = await store.query<{ task: string; question: string }>(
     `select data->>'title' task, data->>'question' question from records
-     where owner = $1 and kind = 'tasks' and agent_id = $2 and data->>'status' = 'waiting_input'
+     where owner = $1 and kind = '${TASKS}' and agent_id = $2 and data->>'status' = 'waiting_input'
        and data->'state'->>'connectionCardId' is null
      order by updated_at desc, id collate "C" limit 5`,
     [owner, agentId],
@@ -65,7 +66,7 @@ async function openQuestions(store: ConversationServices['store'], { owner, agen
 async function stoppedTasks(store: ConversationServices['store'], { owner, agentId, threadId }: Turn) {
   const { rows } = await store.query<{ id: string; title: string; status: string }>(
     `select id, data->>'title' title, data->>'status' status from records
-     where owner = $1 and kind = 'tasks' and agent_id = $2 and data->>'originThreadId' = $3
+     where owner = $1 and kind = '${TASKS}' and agent_id = $2 and data->>'originThreadId' = $3
        and data->>'status' in ('paused', 'cancelled')
      order by updated_at desc, id collate "C"`,
     [owner, agentId, threadId],

@@ -75,7 +75,7 @@ export class Installer {
 
     const id = identityOf(plan)
     const values = await this.#values(owner, plan, fields)
-    const previous = await store.get<InstalledExtension>(owner, EXTENSIONS, id)
+    const previous = await store.get(owner, EXTENSIONS, id)
     const folder = join(installedFolder(dataDir, owner), `${id}-${plan.version.slice(0, 12)}-${randomUUID()}`)
     const attempt: Attempt = { owner, id, plan, values, previous, folder, signal, undo: [] }
     try {

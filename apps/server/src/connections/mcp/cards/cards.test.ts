@@ -10,7 +10,7 @@ import { CONNECTION_CARDS, type ConnectionCard } from './types.ts'
 async function setUp(handWritten?: object) {
   const server = await testConnections(handWritten)
   const { cards } = server.connections
-  const stored = (id: string) => server.store.get<ConnectionCard>(owner, CONNECTION_CARDS, id)
+  const stored = (id: string) => server.store.get(owner, CONNECTION_CARDS, id)
   const change = (id: string, patch: Partial<ConnectionCard>) =>
     server.store.put(owner, CONNECTION_CARDS, { id, ...patch })
   const paste = (servers: object) =>

@@ -93,7 +93,7 @@ export class ConnectionCards {
     const context = { owner, agentId, threadId, taskId, userMessageId }
     const id = sha256Hex(JSON.stringify([owner, agentId, threadId, taskId, userMessageId]))
     return this.#locks.run(`card:${id}`, async () => {
-      const stored = await this.#store.get<ConnectionCard>(owner, CONNECTION_CARDS, id)
+      const stored = await this.#store.get(owner, CONNECTION_CARDS, id)
       signal?.throwIfAborted()
       const reused = stored && (await this.#reuse(stored, requested, connected))
       if (reused) return publicCard(reused)
@@ -232,7 +232,7 @@ export class ConnectionCards {
     for (const value of Object.values(fields)) rememberSecret(value)
     return this.#locks.run(`configuration:${cardId}`, async () => {
       const stale = new AppError('这张配置卡已失效，请重新发起连接。', 409)
-      const card = await this.#store.get<ConnectionCard>(owner, CONNECTION_CARDS, cardId)
+      const card = await this.#store.get(owner, CONNECTION_CARDS, cardId)
       if (!card || card.state === 'cancelled') throw stale
       const takesConfiguration = card.services.includes(CUSTOM_SERVICE) || card.configurationReady
       if (card.state === 'connected' || !takesConfiguration) return publicCard(card)
@@ -265,13 +265,7 @@ export class ConnectionCards {
   async cancel(owner: string, cardId: string): Promise<PublicCard> {
     const { connections } = this.#options
     connections.checkOwner(owner)
-    const card = await this.#store.compareAndSwap<ConnectionCard>(
-      owner,
-      CONNECTION_CARDS,
-      cardId,
-      {},
-      { state: 'cancelled' },
-    )
+    const card = await this.#store.compareAndSwap(owner, CONNECTION_CARDS, cardId, {}, { state: 'cancelled' })
     if (!card) throw cardGone()
     if (card.configurationReady) await this.#pasted.forget(cardId)
     await connections.installations.reclaimInstallations(owner)
@@ -281,7 +275,7 @@ export class ConnectionCards {
 
   /** How each card stands on which the thread's chat has stopped and not gone on since. */
   async awaitedIn(owner: string, threadId: string): Promise<ConnectionWait[]> {
-    return (await this.#store.list<ConnectionCard>(owner, CONNECTION_CARDS))
+    return (await this.#store.list(owner, CONNECTION_CARDS))
       .filter((card) => card.threadId === threadId && !card.taskId && !card.resumed)
       .map((card) => (card.state === 'waiting' && cardExpired(card) ? 'cancelled' : card.state))
   }
@@ -295,7 +289,7 @@ export class ConnectionCards {
 
   /** The agent is deleted. Also those that read cancelled: a kill may have left what was pasted for them. */
   async cancelForAgent(owner: string, agentId: string): Promise<void> {
-    for (const card of await this.#store.listByAgent<ConnectionCard>(owner, CONNECTION_CARDS, agentId)) {
+    for (const card of await this.#store.listByAgent(owner, CONNECTION_CARDS, agentId)) {
       if (!card.resumed || card.configurationReady) await this.cancel(owner, card.id)
     }
   }
@@ -306,12 +300,12 @@ export class ConnectionCards {
 
   async #all(owner: string): Promise<ConnectionCard[]> {
     this.#options.connections.checkOwner(owner)
-    return this.#store.list<ConnectionCard>(owner, CONNECTION_CARDS)
+    return this.#store.list(owner, CONNECTION_CARDS)
   }
 
   async #require(owner: string, cardId: string): Promise<ConnectionCard> {
     this.#options.connections.checkOwner(owner)
-    const card = await this.#store.get<ConnectionCard>(owner, CONNECTION_CARDS, cardId)
+    const card = await this.#store.get(owner, CONNECTION_CARDS, cardId)
     if (!card) throw cardGone()
     return card
   }

@@ -2,12 +2,12 @@
  * An extension that waits for its keys stands in the list of services as a placeholder, so that a card can name it.
  * The placeholder lives as long as an installer holds it or a card waits for it.
  */
-import type { Store, StoredRecord } from '#core/db/store.ts'
+import type { Kind, Store, StoredRecord } from '#core/db/store.ts'
 import { CONNECTIONS, type ConnectionDefinition } from '../service/types.ts'
 import { CONNECTION_CARDS, type ConnectionCard } from './types.ts'
 
 /** The record kind of what has been inspected and may be installed. */
-export const EXTENSION_CANDIDATES = 'extension-candidates'
+export const EXTENSION_CANDIDATES: Kind<StoredRecord> = 'extension-candidates'
 
 interface InstallationsOptions {
   store: Pick<Store, 'list' | 'put' | 'remove'>
@@ -64,7 +64,7 @@ export class Installations {
   async reclaimInstallations(owner: string): Promise<void> {
     const [placeholders, definitions] = await Promise.all([
       this.#placeholderIds(owner),
-      this.#options.store.list<StoredRecord>(owner, CONNECTIONS),
+      this.#options.store.list(owner, CONNECTIONS),
     ])
     await this.#removeUnused(
       owner,
@@ -106,11 +106,11 @@ export class Installations {
 
   async #placeholderIds(owner: string): Promise<Set<string>> {
     this.#options.checkOwner(owner)
-    const candidates = await this.#options.store.list<StoredRecord>(owner, EXTENSION_CANDIDATES)
+    const candidates = await this.#options.store.list(owner, EXTENSION_CANDIDATES)
     return new Set(candidates.map(({ id }) => installationId(id)))
   }
 
   #cards(owner: string): Promise<ConnectionCard[]> {
-    return this.#options.store.list<ConnectionCard>(owner, CONNECTION_CARDS)
+    return this.#options.store.list(owner, CONNECTION_CARDS)
   }
 }

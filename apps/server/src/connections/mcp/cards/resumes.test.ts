@@ -20,10 +20,11 @@ async function setUp(earlier?: Store) {
   onTestFinished(() => resumes.stop())
 
   const card = (change: Partial<ConnectionCard> = {}) => {
-    const connected = { ...CHAT_TURN, id: 'c', phase: 'p', services: ['amap'], state: 'connected', resumed: false }
-    return store.put(owner, CONNECTION_CARDS, { ...connected, ...change })
+    const stamps = { createdAt: '', expiresAt: '' }
+    const connected = { ...CHAT_TURN, ...stamps, id: 'c', phase: 'p', services: ['amap'], reason: '', resumed: false }
+    return store.put(owner, CONNECTION_CARDS, { ...connected, state: 'connected', ...change })
   }
-  const resumed = async (id = 'c') => (await store.get<ConnectionCard>(owner, CONNECTION_CARDS, id))?.resumed
+  const resumed = async (id = 'c') => (await store.get(owner, CONNECTION_CARDS, id))?.resumed
   return { ...server, resumes, resumeTask, card, resumed }
 }
 

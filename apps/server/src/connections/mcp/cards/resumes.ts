@@ -20,7 +20,7 @@ export function connectionResumes(options: ConnectionResumesOptions): Continuati
     runner,
     phase: 'connection resume',
     async due() {
-      const due = (await store.scan<ConnectionCard>(CONNECTION_CARDS)).map(({ value }) => value).filter(isDue)
+      const due = (await store.scan(CONNECTION_CARDS)).map(({ value }) => value).filter(isDue)
       return due.map((card) => {
         if (card.taskId) return { run: async () => void ((await resumeTask(card)) && (await markResumed(store, card))) }
         const { owner, threadId: id } = card
@@ -38,7 +38,7 @@ async function resumeChat(
   begun: () => void,
 ): Promise<void> {
   // The scan is as old as the turns that were resumed since.
-  const card = await store.get<ConnectionCard>(owner, CONNECTION_CARDS, id)
+  const card = await store.get(owner, CONNECTION_CARDS, id)
   if (!card || !isDue(card) || !threadId) return
 
   const thread = threads.getThread(owner, threadId)

@@ -1,9 +1,9 @@
 /** A connection card is an agent's request that the user connect a service before the work goes on. */
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import type { McpEntry } from '../config/entries.ts'
 
 /** The record kind. */
-export const CONNECTION_CARDS = 'connection-cards'
+export const CONNECTION_CARDS: Kind<ConnectionCard> = 'connection-cards'
 
 /** Who asks. There is one card for each of these. */
 export interface CardContext {
@@ -57,7 +57,7 @@ export function swapCard(
   change: Partial<ConnectionCard>,
   also: Partial<ConnectionCard> = {},
 ): Promise<ConnectionCard | undefined> {
-  return store.compareAndSwap<ConnectionCard>(owner, CONNECTION_CARDS, id, { state, phase, ...also }, change)
+  return store.compareAndSwap(owner, CONNECTION_CARDS, id, { state, phase, ...also }, change)
 }
 
 /** `true` for exactly one caller: the one who may continue the work of this connected card. */

@@ -2,7 +2,7 @@
  * The connector page's one list: the directory, overlaid with the user's services and extensions. It remembers every
  * service that was ever configured, so that a disconnected one stays in it and can be connected again as it was.
  */
-import type { Store } from '#core/db/store.ts'
+import type { Kind, Store } from '#core/db/store.ts'
 import type { PublicCard } from '../cards/types.ts'
 import type { McpEntry } from '../config/entries.ts'
 import type { Connections } from '../service/connections.ts'
@@ -36,7 +36,7 @@ interface LibraryRecord {
   removed?: true
 }
 
-const LIBRARY = 'connector-library'
+const LIBRARY: Kind<LibraryRecord> = 'connector-library'
 
 export class ConnectorLibrary {
   readonly #options: ConnectorLibraryOptions
@@ -52,7 +52,7 @@ export class ConnectorLibrary {
     const [services, installed, records, cards] = await Promise.all([
       connections.find(owner),
       extensions.listWithEdits(owner),
-      store.list<LibraryRecord>(owner, LIBRARY),
+      store.list(owner, LIBRARY),
       connections.cards.list(owner),
     ])
     const items = new Map(connectorDirectory().map((item) => [item.id, item]))
@@ -127,7 +127,7 @@ export class ConnectorLibrary {
   }
 
   #record(owner: string, id: string): Promise<LibraryRecord | undefined> {
-    return this.#options.store.get<LibraryRecord>(owner, LIBRARY, id)
+    return this.#options.store.get(owner, LIBRARY, id)
   }
 
   async #write(owner: string, record: LibraryRecord): Promise<void> {

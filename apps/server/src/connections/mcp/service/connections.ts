@@ -31,7 +31,7 @@ import {
   matchingServices,
 } from './definitions.ts'
 import { type ConnectionInput, type ConnectOptions, serversOf } from './input.ts'
-import { CONNECTIONS, type ConnectionDefinition, type ConnectionItem, type ConnectOutcome } from './types.ts'
+import { CONNECTIONS, type ConnectionItem, type ConnectOutcome } from './types.ts'
 
 interface ConnectionsOptions {
   store: Store
@@ -100,10 +100,7 @@ export class Connections {
   async list(owner: string): Promise<ConnectionItem[]> {
     this.checkOwner(owner)
     await this.installations.reclaimOnce(owner)
-    const [{ servers }, stored] = await Promise.all([
-      this.hub.status(),
-      this.#store.list<ConnectionDefinition>(owner, CONNECTIONS),
-    ])
+    const [{ servers }, stored] = await Promise.all([this.hub.status(), this.#store.list(owner, CONNECTIONS)])
     return Promise.all(
       listedDefinitions(stored, servers).map(async (definition) =>
         connectionItem(definition, serverIn({ servers }, definition.id), await this.#oauth.status(definition.id)),

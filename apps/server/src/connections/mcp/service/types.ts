@@ -1,5 +1,7 @@
+import type { Kind } from '#core/db/store.ts'
+
 /** The record kind of `ConnectionDefinition`. */
-export const CONNECTIONS = 'connections'
+export const CONNECTIONS: Kind<ConnectionDefinition> = 'connections'
 
 /** The service that stands for "paste your own configuration". */
 export const CUSTOM_SERVICE = 'custom'

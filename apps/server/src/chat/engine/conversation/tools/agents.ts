@@ -1,6 +1,7 @@
 /** The agent and its classmates: taking a new name, and handing work on. */
 import { z } from 'zod'
 import type { Store } from '#core/db/store.ts'
+import { TASKS } from '#core/tasks.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { CLASSMATE_RUNS } from '../../../agents/classmates/types.ts'
 import { type AgentProfile, agentInputSchema } from '../../../agents/profile.ts'
@@ -67,7 +68,7 @@ export async function mayHandOn(store: Pick<Store, 'query'>, { owner, threadId }
   const { rows: newestFirst } = await store.query<LookedAtTurn>(
     `select trigger, "startedAt", "endedAt", trigger = 'user' or exists (
        select from jsonb_array_elements_text("taskIds") told
-         join records task on (task.owner, task.kind, task.id) = ($1, 'tasks', told)
+         join records task on (task.owner, task.kind, task.id) = ($1, '${TASKS}', told)
        where task.data->>'routineId' is not null or task.data->>'kind' = 'monitor') as "beginsAnew"
      from (
        select data->>'trigger' as trigger, data->'taskIds' as "taskIds", data->>'endedAt' as "endedAt",
@@ -85,7 +86,7 @@ export async function mayHandOn(store: Pick<Store, 'query'>, { owner, threadId }
   const { rows: handedOn } = await store.query<{ at: string }>(
     `select coalesce(data->>'startedAt', data->>'createdAt') as at from records
      where owner = $1 and (kind = '${CLASSMATE_RUNS}' and data->>'parentThreadId' = $2
-       or kind = 'tasks' and data->>'originThreadId' = $2 and data->>'routineId' is null)`,
+       or kind = '${TASKS}' and data->>'originThreadId' = $2 and data->>'routineId' is null)`,
     [owner, threadId],
   )
   const handsOn = ({ startedAt, endedAt }: LookedAtTurn) =>

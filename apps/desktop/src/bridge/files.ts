@@ -72,31 +72,21 @@ async function download(url: string, wantedName: string, folder: string): Promis
   await mkdir(folder, { recursive: true })
 
   const { base } = parse(wantedName)
-  let nameOf = numberedName
-  for (let copy = 0; ; ) {
+  for (let copy = 0; ; copy++) {
     const path = join(folder, nameOf(base, copy))
     try {
       await writeFile(path, content, { flag: 'wx' })
       return path
     } catch (error) {
-      if (hasCode(error, 'EEXIST')) copy++
-      else if (hasCode(error, 'ENAMETOOLONG') && nameOf !== shortName) nameOf = shortName
-      else throw error
+      if (!hasCode(error, 'EEXIST')) throw error
     }
   }
 }
 
-function numberedName(base: string, copy: number): string {
-  const { name, ext } = parse(base)
-  return name + numberOf(copy) + ext
-}
-
-/** For systems that take just this many bytes, a third of it in Chinese characters. Others take longer names. */
-function shortName(base: string, copy: number): string {
+/** With the copy's number, and cut to what Linux takes: this many bytes, a third of it in Chinese characters. */
+function nameOf(base: string, copy: number): string {
   // What follows the last dot of a title, as in "2.5 版", may be as long and is no ending.
-  const ending = /\.[a-z\d]{1,16}$/i.exec(base)?.[0] ?? ''
-  const rest = numberOf(copy) + ending
+  const ending = /(?<=.)\.[a-z\d]{1,16}$/i.exec(base)?.[0] ?? ''
+  const rest = (copy === 0 ? '' : ` (${copy})`) + ending
   return headBytes(base.slice(0, base.length - ending.length), MAX_NAME_BYTES - rest.length) + rest
 }
-
-const numberOf = (copy: number) => (copy === 0 ? '' : ` (${copy})`)

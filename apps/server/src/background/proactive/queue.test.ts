@@ -258,33 +258,18 @@ test.each<[string, ResultWakeUp, string]>([
   expect([await states(), notify.mock.calls]).toEqual([[state], []])
 })
 
-test('a turn that fails for want of a network is tried again, and its results are told once', async () => {
-  const { wake, notify, append, report, flush, states } = await setUp()
-  wake
-    .mockImplementationOnce(ending({ kind: 'failed', category: 'network' }))
-    .mockImplementationOnce(ending({ kind: 'failed', category: 'busy' }))
-  await report('吃药', { routineId: 'r' })
-  const tries: number[] = []
-  for (const minutes of [0, 0.2, 0.3, 1, 1.4, 2]) {
-    await flush(minutes)
-    tries.push(wake.mock.calls.length)
-  }
-  expect(tries).toEqual([1, 1, 2, 2, 3, 3])
-  expect([await states(), notify.mock.calls.length, append.mock.calls]).toEqual([['announced'], said.length, []])
-})
-
-test.each<[WakeOutcome, string[]]>([
-  [{ kind: 'failed', category: 'network' }, ['waiting', 'announced']],
-  [{ kind: 'stopped' }, ['announced', 'announced']],
-  [{ kind: 'silent' }, ['announced', 'announced']],
-])('after a resumed turn that ends with %j, its results are %s', async (outcome, expected) => {
+test.each<[WakeOutcome, number]>([
+  [{ kind: 'failed', category: 'network' }, 1],
+  [{ kind: 'stopped' }, 1],
+  [{ kind: 'silent' }, 0],
+])('after a resumed turn that ends with %j, its result is said in its own words %i times', async (outcome, times) => {
   const { proactive, append, report, flush, states } = await setUp()
   await report('a', {})
   await report('b', {})
   await flush()
   await proactive.resumed({ id: 't', owner, agentId: 'default' }, ['a'], outcome)
-  expect(await states()).toEqual(expected)
-  expect(append).toHaveBeenCalledTimes(outcome.kind === 'stopped' ? 1 : 0)
+  expect(await states()).toEqual(['announced', 'announced'])
+  expect(append).toHaveBeenCalledTimes(times)
 })
 
 const reminder: Partial<Task> = { routineId: 'r', runsOnce: true, result: 'text 喝水', state: { onlyWords: true } }
@@ -375,22 +360,16 @@ test('words that could not be stored wait, unless their thread is gone; those th
   expect(await states()).toEqual(['dropped'])
 })
 
-test.each([
-  ['refused for want of credit', 'auth', [0]],
-  ['still without a network after all tries', 'network', [0, 1, 3, 9]],
-])('when a turn is %s, the user is told without a model', async (_, category, tries) => {
+test.each(['auth', 'network'])('after a turn that failed (%s), the user is told without a model', async (category) => {
   const { store, wake, notify, append, events, report, flush, states } = await setUp()
   const announced = vi.fn()
   events.subscribe(owner, ({ type, data }) => void (type === 'proactive.message' && announced(data)))
   wake.mockImplementation(ending({ kind: 'failed', category }))
   await report('吃药', { routineId: 'r' })
   await report('喝水', { routineId: 'r' })
-  for (const minutes of tries) {
-    expect(append).not.toHaveBeenCalled()
-    await flush(minutes)
-  }
-  await flush(60)
-  expect(wake).toHaveBeenCalledTimes(tries.length)
+  await flush()
+  await flush()
+  expect(wake).toHaveBeenCalledTimes(1)
   expect(append.mock.calls.map(([, threadId, text]) => [threadId, text])).toEqual([
     ['t', 'text 吃药'],
     ['t', 'text 喝水'],

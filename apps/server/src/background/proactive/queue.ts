@@ -3,7 +3,7 @@
  *
  * Each result is one row. It waits until its thread is idle, and is then announced (the agent got a turn, in which it
  * tells the user what it sees fit) or dropped (never to be said). What needs no turn, or has had one that was stopped or
- * has failed for good, is said in the words that were queued.
+ * has failed, is said in the words that were queued.
  */
 
 import type { Threads } from '#chat/threads/store.ts'
@@ -19,7 +19,6 @@ import { TASKS } from '../tasks/types.ts'
 import { checkInVisible } from './check-in.ts'
 import { briefing, isCheckIn, isOffline, isReadyToSay, type QueuedResult } from './results.ts'
 import { isOutdated, type ProactiveMessage, ResultRows } from './rows.ts'
-import { Setbacks } from './setbacks.ts'
 import { Telling, type TellingServices, type Thread } from './telling.ts'
 
 interface ProactiveServices extends TellingServices {
@@ -57,7 +56,6 @@ export class Proactive {
   readonly #now: () => Date
   readonly #rows: ResultRows
   readonly #telling: Telling
-  readonly #setbacks = new Setbacks()
   /** By thread, the results that are being said. */
   readonly #saying = new Map<string, Saying>()
   readonly #pass = new SingleFlight<Promise<boolean>[]>()
@@ -134,8 +132,7 @@ export class Proactive {
       if (this.#saying.has(threadId)) continue
       const { thread, rows } = await this.#addressed(group, now)
       if (!thread || rows.length === 0 || this.#stopped) continue
-      const hasToWait = this.#with.runner.activity(threadId).running || this.#setbacks.holdBack(threadId, now)
-      if (hasToWait) this.#ring(rows)
+      if (this.#with.runner.activity(threadId).running) this.#ring(rows)
       else begun.push(this.#begin(thread, taskIdsOf(rows), () => this.#say(thread, rows, now)))
     }
     return begun
@@ -262,11 +259,9 @@ export class Proactive {
         if (!this.#stopped) await this.#sayWithoutTurn(turn)
         return false
       case 'failed':
-        if (this.#setbacks.note(thread.id, outcome.category, this.#now())) await this.#rows.requeue(rows)
-        else await this.#sayWithoutTurn(turn)
+        await this.#sayWithoutTurn(turn)
         return false
     }
-    this.#setbacks.forget(thread.id)
     return true
   }
 

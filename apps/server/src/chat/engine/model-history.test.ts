@@ -72,7 +72,6 @@ describe('in a thread', () => {
     ...message,
     metadata: { ...message.metadata, failure: { category, detail: '' } },
   })
-  const told: ChatMessage = { ...said('Told'), metadata: { returned: { taskIds: ['t'], title: '', at: '' } } }
   const refused = [{ type: 'text', text: zhCN.models.imageRefused }]
 
   test.each<[string, ChatMessage[], unknown[]]>([
@@ -87,24 +86,9 @@ describe('in a thread', () => {
       [`${wakeTitle}：\n`, '好'],
     ],
     [
-      'what is told anew has not been told before',
-      [notice(wake, '{1}'), said('', 'progress', 'c'), result('c', 'seen'), failed('network'), notice(wake, '{1}')],
-      [undefined, 'seen', expect.stringContaining('{1}')],
-    ],
-    [
-      'nor has what is told anew after a failure that the user was spared',
-      [failing(notice(wake, '{1}'), 'network'), notice(wake, '{1}')],
-      [expect.stringContaining('{1}')],
-    ],
-    [
       'the picture that a result turn failed with is not sent again',
       [notice(wake, '{1}'), said('', 'progress', 'c'), failing(result('c', JSON.stringify([picture])), 'bad_request')],
       [expect.stringContaining('{1}'), undefined, zhCN.models.imageRefused],
-    ],
-    [
-      'a notice stays when the user was told, or when nothing is tried again',
-      [notice(wake, '{1}'), told, failed('busy'), notice(wake, '{2}'), failed('auth'), user('hi')],
-      [expect.stringContaining('{1}'), 'Told', expect.stringContaining('{2}'), 'hi'],
     ],
     [
       'pictures that may have been refused are not sent again',

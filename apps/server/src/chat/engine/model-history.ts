@@ -1,11 +1,10 @@
-import { mayPass } from '@assistant/domain/model-errors'
 import { localTimeZone } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { isAnswer } from '../history/cuts.ts'
 import { olderResult, pastResult, remembered } from '../history/older-results.ts'
 import { withoutPictures } from '../history/pictures.ts'
 import { textOf, withText } from '../messages/content.ts'
-import { type ChatMessage, isFromUser, messageKind, returnedTasks } from '../messages/types.ts'
+import { type ChatMessage, isFromUser, messageKind } from '../messages/types.ts'
 
 /** Longer than a provider's cache lasts, and than an approval stays open. */
 const PAUSE_MS = 30 * 60_000
@@ -18,8 +17,7 @@ const PAUSE_MS = 30 * 60_000
  * - What the user said bears its date, and so does what a reminder said by itself: a thread lasts for months, and its
  *   "tomorrow" is long past.
  * - Of what tools had read before a pause, only the beginning stays; of pages, what still holds.
- * - Notices of background results lose their instruction once their turn is over, and all their words when that turn
- *   failed before it told the user: the next try would pass for a repetition.
+ * - Notices of background results lose their instruction once their turn is over.
  * - Pictures that a provider may have refused go, or it would refuse every later turn too.
  */
 export function relevantHistory(messages: readonly ChatMessage[]): ChatMessage[] {
@@ -28,15 +26,12 @@ export function relevantHistory(messages: readonly ChatMessage[]): ChatMessage[]
     const { category, detail } = failureOf(message) ?? {}
     return category === 'bad_request' && detail !== zhCN.models.tooLong
   })
-  const toldAnew = noticesToldAnew(messages)
   const pause = latestPause(messages, latest)
   // Asked once: for each message of a long thread it would take seconds.
   const zone = localTimeZone()
   return messages.flatMap((message, index) => {
     if (message.metadata?.source === 'task') return [timeOfReminder(message, zone), message]
-    if (index < latest && isNotice(message)) {
-      return toldAnew.has(message) ? { ...message, content: '' } : pastNotice(message, zone)
-    }
+    if (index < latest && isNotice(message)) return pastNotice(message, zone)
     const shorten = index < pause ? olderResult : pastResult
     const needed = message.role === 'tool' && index < latest ? shorten(message) : dated(message, zone)
     return index <= refusal ? withoutPictures(needed, zhCN.models.imageRefused) : needed
@@ -124,18 +119,6 @@ function resultsIn({ role, content, metadata }: ChatMessage): string | undefined
 /** A notice of background results whose turn is over, as `relevantHistory` leaves it. */
 export function isPastNotice({ metadata, content }: ChatMessage): boolean {
   return metadata?.kind === 'system' && typeof content === 'string' && content.startsWith(RESULTS)
-}
-
-/** Those whose turn failed, before it told the user anything, in a way that has it tried again. */
-function noticesToldAnew(messages: readonly ChatMessage[]): Set<ChatMessage | undefined> {
-  const toldAnew = new Set<ChatMessage | undefined>()
-  let untold: ChatMessage | undefined
-  for (const message of messages) {
-    if (message.role === 'user') untold = message
-    else if (returnedTasks(message)) untold = undefined
-    if (mayPass(failureOf(message)?.category)) toldAnew.add(untold)
-  }
-  return toldAnew
 }
 
 /** Of the turn that ended with this message. */

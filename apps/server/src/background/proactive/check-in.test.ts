@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { complete } from '#chat/engine/model-loop/index.ts'
 import { Threads } from '#chat/threads/store.ts'
-import { TURNS, type TurnRecord } from '#chat/threads/types.ts'
 import { Usage } from '#core/usage/usage.ts'
 import { memoryBench, owner } from '../../../test/memory.ts'
 import { Hold, scriptedProvider } from '../../../test/provider.ts'
@@ -57,31 +56,6 @@ test("the model sees the agent's own open and recent work, and isn't asked when 
   await threads.ensureThread({ id: 't', owner, agentId: 'default' })
   const open = { content: '买票', status: 'pending' } as const
   await threads.setTodos(owner, 't', 'default', [open, { content: '订房', status: 'completed' }])
-  const turns = async (threadId: string, ...outcomes: TurnRecord['outcome'][]) => {
-    for (const [hour, outcome] of outcomes.entries()) {
-      const id = `${threadId}${hour}`
-      await bench.store.put(owner, TURNS, {
-        ...{ id, threadId, outcome, agentId: 'default', trigger: 'user' },
-        startedAt: at(hour).toISOString(),
-      })
-      const calls = [
-        { id: 'c', type: 'function', function: { name: hour === 1 ? 'todo_write' : 'read', arguments: '' } },
-      ]
-      await bench.store.query(
-        `insert into runs (id, thread_id, events, messages, byte_size) values ($1, $2, '[]', $3::jsonb, 0)`,
-        [id, threadId, JSON.stringify([{ id, role: 'assistant', toolCalls: calls }])],
-      )
-    }
-  }
-  await turns('t', 'normal', 'stopped', 'error')
-  for (const [threadId, ...outcomes] of [
-    ['answered', 'normal', 'normal', 'error'],
-    ['answered later', 'normal', 'stopped', 'normal'],
-    ['resumed', 'normal', 'stopped', undefined],
-  ] as const) {
-    await threads.setTodos(owner, threadId, 'default', [{ content: '回信', status: 'in_progress' }])
-    await turns(threadId, ...outcomes)
-  }
   await executeCheckIn(bench, owner, task, running, at(12))
   const shown = JSON.parse(String(bench.complete.mock.calls[0]?.[1].prompt.split('\n').at(-1)))
   expect(shown.tasks.map(({ title }: { title: string }) => title).sort()).toEqual(['just done', 'still open'])

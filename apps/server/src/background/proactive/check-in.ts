@@ -5,7 +5,7 @@ import type { Agents } from '#chat/agents/registry.ts'
 import { BACKGROUND_WAITS_MS, type Complete } from '#chat/engine/model-loop/index.ts'
 import { promptOf } from '#chat/engine/prompt.ts'
 import type { ModelResolver } from '#chat/models/registry.ts'
-import { type Todo, TURNS } from '#chat/threads/types.ts'
+import type { Todo } from '#chat/threads/types.ts'
 import type { Store } from '#core/db/store.ts'
 import { readSettingsDocument } from '#core/settings/documents.ts'
 import { OPEN_STATUSES } from '#core/tasks.ts'
@@ -34,8 +34,6 @@ const MAX_TASKS = 20
 const MAX_RESULT_LENGTH = 1000
 const MAX_THREADS = 30
 const MAX_TODOS = 30
-/** In a run's messages. */
-const LIST_WRITTEN = JSON.stringify([{ toolCalls: [{ function: { name: 'todo_write' } }] }])
 const TIMEOUT_MS = 120_000
 
 /** A check-in is shown on its own day, while people are awake, unless the user has switched check-ins off. */
@@ -98,23 +96,11 @@ async function currentTasks(store: Pick<Store, 'query'>, owner: string, agentId:
   }))
 }
 
-/**
- * Those of work that broke off, and that no turn goes on with. Once one ends well, the agent has said how far it got:
- * what it hasn't ticked off by then would be told as undone, though it may long be done.
- */
 async function openTodos(store: Pick<Store, 'query'>, owner: string, agentId: string): Promise<Todo[]> {
   const { rows } = await store.query<{ todos: Todo[] }>(
-    `with turns as (
-       select id, data->>'threadId' as thread, data->>'outcome' as outcome, data->>'startedAt' collate "C" as at
-       from records where owner = $1 and kind = '${TURNS}')
-     select todos from threads
-     where owner = $1 and agent_id = $2 and not archived and exists (
-       select from turns join runs on runs.thread_id = threads.id and runs.id = turns.id
-       where thread = threads.id and outcome in ('error', 'stopped') and runs.messages @> $3::jsonb
-         and not exists (
-           select from turns later where later.thread = threads.id and coalesce(later.outcome, 'normal') = 'normal' and later.at > turns.at))
+    `select todos from threads where owner = $1 and agent_id = $2 and not archived
      order by updated_at desc limit ${MAX_THREADS}`,
-    [owner, agentId, LIST_WRITTEN],
+    [owner, agentId],
   )
   return rows.flatMap(({ todos }) => todos.filter(({ status }) => status !== 'completed')).slice(0, MAX_TODOS)
 }

@@ -31,7 +31,7 @@ const FILLERS = [
   '\\b(?:servers?|services?|skills?|extensions?|plugins?|tools?|repo|repository|config|configuration)\\b',
 ]
 /** "安装地址：https://…" is a label that was copied along. */
-const LABEL = `\\s*(?:地址|网址|链接)\\s*[:：]?\\s*${NAMED}`
+const LABEL = `\\s*(?:地址|网址|链接)\\s*(?:[:：]\\s*)?${NAMED}`
 const KNOWN_WORDS = new RegExp(`(${REQUESTS.join('|')})(?!${LABEL})|${[...POLITENESS, ...FILLERS].join('|')}`, 'gi')
 
 /** Other things that are to be installed with it: an address, "owner/name" or a path, and a commit's id. */

@@ -5,16 +5,19 @@ import type { McpTool } from '../hub/types.ts'
 
 type Arguments = Record<string, unknown>
 
-const BUYS = /\b(?:buy|purchase|charge|transfer|pay|check ?out)\b/
+const BUYS = /\b(?:buy|purchase|pay|check ?out)\b/
+/** What is transferred or charged without any money. */
+const THINGS = 'files?|folders?|data|knowledge|calls?|battery|batteries|devices?|vehicles?'
+const MOVES_MONEY = new RegExp(`(?<!\\b(?:${THINGS}) )\\b(?:charge|transfer)\\b(?! (?:${THINGS})\\b)`)
 const ORDERS =
-  /^order\b|\b(?:create|place|submit|confirm) +(?:\w+ +)*orders?\b|\borders? +(?:\w+ +)*(?:create|place|submit|confirm)\b/
+  /^order\b(?! by\b)|\b(?:create|place|submit|confirm) +(?:\w+ +){0,5}orders?\b(?! by\b)|\borders?\b(?! by\b) +(?:\w+ +){0,5}(?:create|place|submit|confirm)\b/
 const ONLY_LOOKS = /\b(?:query|get|list|search|find|estimate|preview|calculate|details?|status|history)\b/
 /** Such a tool's arguments say what it looks for, whatever words are in them. */
 const READS = /^(?:get|list|search|find|read)\b|\bsearch$/
 /** And here they are what it writes down: "客户周五付款" in a note pays nothing. */
 const WRITES = /\b(?:create|add|append|insert|update|edit|patch|write|save|send|post|push|reply|record|log)\b/
 const TEXTS =
-  /\b(?:pages?|blocks?|notes?|memos?|docs?|documents?|tasks?|todos?|to dos?|reminders?|events?|issues?|pull requests?|comments?|messages?|e?mails?|drafts?|files?|records?|rows?|expenses?)\b/
+  /\b(?:pages?|blocks?|notes?|memos?|docs?|documents?|todos?|to dos?|reminders?|events?|issues?|pull requests?|comments?|drafts?|files?|expenses?)\b/
 
 const DELETES_FILES = /^(?:delete|remove) (?:files?|directory|directories|folders?)$/
 const FILE_OPERATIONS = /^(?:file|filesystem|file system) operations?$/
@@ -30,7 +33,7 @@ export function needsApproval(tool: McpTool, args: Arguments): boolean {
 }
 
 function namesPurchase(name: string): boolean {
-  return BUYS.test(name) || ORDERS.test(name)
+  return BUYS.test(name) || MOVES_MONEY.test(name) || ORDERS.test(name)
 }
 
 function isPlainFileDeletion(name: string, { inputSchema }: McpTool, args: Arguments): boolean {

@@ -81,12 +81,28 @@ test.each<[string, boolean, Record<string, unknown>, boolean]>([
   ['notion-update-page', false, { content: '/checkout/ 页面打不开' }, false],
   ['addExpense', false, { title: '付款 午饭' }, false],
   ['create-event', false, { summary: '付款：房租' }, false],
-  ['send_email', false, { body: '请在周五前付款' }, false],
+  ['send_email', false, { body: '请在周五前付款' }, true],
+  ['send_message', false, { text: '确认下单，立即付款' }, true],
+  ['insert_record', false, { table: 'orders', status: 'submit order' }, true],
+  ['file_transfer', false, {}, false],
+  ['transferCall', false, {}, false],
+  ['charge_battery', false, {}, false],
+  ['order_by_date', false, {}, false],
+  ['create_transfer', false, {}, true],
+  ['create_charge', false, {}, true],
+  ['transfer_to_account', false, {}, true],
   ['send_purchase_message', false, { text: '立即付款' }, true],
   ['create_payment', false, { note: '立即付款' }, true],
 ])('%s (destructive: %s) with %j needs approval: %s', (tool, destructive, args, needed) => {
   const inputSchema = { properties: { path: {} } }
   expect(needsApproval({ server: 's', tool, name: '', description: '', inputSchema, destructive }, args)).toBe(needed)
+})
+
+test('a tool’s name doesn’t stop the server, however long it is', { timeout: 20_000 }, () => {
+  const tool = 'create b '.repeat(100_000)
+  expect(needsApproval({ server: 's', tool, name: '', description: '', inputSchema: {}, destructive: false }, {})).toBe(
+    false,
+  )
 })
 
 test('an order waits for approval and runs once, whichever way it is called, and its picture comes back', async () => {

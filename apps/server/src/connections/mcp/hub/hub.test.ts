@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { temporaryFolder } from '../../../../test/config.ts'
 import { pasted } from '../../../../test/connections.ts'
+import { folderWith } from '../../../../test/extensions.ts'
 import { captureLog } from '../../../../test/log.ts'
 import { EVERYTHING, isRunning, remoteServer, serveOnLoopback } from '../../../../test/mcp-servers.ts'
 import { type McpEntry, readMcpEntry } from '../config/entries.ts'
@@ -81,6 +82,18 @@ test('a long download holds up no chat, but whoever connects the server waits fo
   await hub.status()
   downloaded.resolve()
   expect((await tried).servers).toMatchObject([{ connected: true }, { connected: true }])
+})
+
+test('a program that downloads its server first has time for that, and holds up no chat', PATIENT, async () => {
+  const folder = folderWith({ uvx: '#!/bin/sh\nuntil [ -e "$1" ]; do sleep 0.1; done\nexec "$2" "$3" stdio' })
+  chmodSync(join(folder, 'uvx'), 0o700)
+  const downloaded = join(folder, 'downloaded')
+  const args = [downloaded, process.execPath, EVERYTHING]
+  const { hub } = hubOver({ ref: { command: join(folder, 'uvx'), args } }, { connectTimeoutMs: 300 })
+  expect(await hub.legacyTools()).toEqual([])
+  expect((await hub.status()).servers).toMatchObject([{ error: zhCN.mcp.downloading }])
+  writeFileSync(downloaded, '')
+  expect((await hub.tried('ref')).servers).toMatchObject([{ connected: true }])
 })
 
 test('a reload tries a server again that has just failed', async () => {

@@ -2,6 +2,7 @@
  * One server of the file: not connected, connecting, connected or failed. It connects when somebody needs it, and
  * after a failure not before a pause is over. No timer runs for that: the next use tries again.
  */
+import { basename } from 'node:path'
 import { AppError } from '#core/errors.ts'
 import { redactText } from '#core/log/index.ts'
 import { abortable } from '#core/util/abort.ts'
@@ -55,6 +56,9 @@ const MAX_DESCRIPTION_CHARS = 1000
 const MAX_REASON_CHARS = 400
 /** Long enough to find that there is nothing new to download. */
 const DOWNLOAD_PATIENCE_MS = 5000
+/** These download a server before they start it, and say nothing until then. For `npx` that is done beforehand. */
+const DOWNLOADERS = /^(?:uvx?|pipx|bunx?|deno|pnpm|yarn|docker|podman)\b/
+const DOWNLOAD_TIMEOUT_MS = 600_000
 
 export class McpServer {
   readonly name: string
@@ -168,7 +172,9 @@ export class McpServer {
   }
 
   async #connect(calledOff: AbortSignal, onDelay: () => void): Promise<void> {
-    const { connectTimeoutMs = CONNECT_TIMEOUT_MS } = this.#context
+    const { connectTimeoutMs: patience = CONNECT_TIMEOUT_MS } = this.#context
+    const downloads = isLocal(this.entry) && DOWNLOADERS.test(basename(this.entry.command))
+    const limit = downloads ? DOWNLOAD_TIMEOUT_MS : patience
     let session: McpSession
     try {
       session = await this.#newSession(calledOff, onDelay)
@@ -177,10 +183,11 @@ export class McpServer {
       return
     }
 
-    const timeout = AbortSignal.timeout(connectTimeoutMs)
+    const timeout = AbortSignal.timeout(limit)
     try {
       calledOff.throwIfAborted()
-      const offer = await abortable(session.open(connectTimeoutMs), AbortSignal.any([calledOff, timeout]))
+      const opening = abortable(session.open(limit), AbortSignal.any([calledOff, timeout]))
+      const offer = await (downloads ? this.#download(opening, patience, onDelay) : opening)
       calledOff.throwIfAborted()
       const instructions = redactText(offer.instructions ?? '')
       this.#connection = { session, tools: this.#named(offer.tools), instructions }
@@ -188,7 +195,7 @@ export class McpServer {
     } catch (error) {
       void this.#close(session)
       if (calledOff.aborted) return
-      if (timeout.aborted) return this.#fail(zhCN.mcp.timedOut(connectTimeoutMs / 1000))
+      if (timeout.aborted) return this.#fail(zhCN.mcp.timedOut(limit / 1000))
       const challenge = error instanceof McpFailure ? error.signs.challenge : undefined
       // A port such as 40312 is no status.
       const detail = challenge ? 'unauthorized' : messageOf(error).replace(/(?<=[\w\]]):\d{2,5}\b/g, '')
@@ -200,7 +207,7 @@ export class McpServer {
     const { resolveConfig, authProvider, sessions } = this.#context
     checkPlace(this.entry, this.#context)
     const entry = (await resolveConfig?.(this.name, this.entry)) ?? this.entry
-    await this.#fetch(entry, calledOff, onDelay)
+    await this.#download(this.#context.download?.(entry, calledOff), DOWNLOAD_PATIENCE_MS, onDelay)
     const access = await authProvider?.(this.name, entry)
     const { McpSession } = await import('./session.ts')
     calledOff.throwIfAborted()
@@ -213,11 +220,12 @@ export class McpServer {
     return session
   }
 
-  async #fetch(entry: McpEntry, calledOff: AbortSignal, onDelay: () => void): Promise<void> {
-    const delay = setTimeout(onDelay, DOWNLOAD_PATIENCE_MS).unref()
+  /** Whoever won't wait for a download learns after this time that it is one. */
+  async #download<T>(download: T | Promise<T>, patience: number, onDelay: () => void): Promise<T> {
+    const delay = setTimeout(onDelay, patience).unref()
     this.#downloading = true
     try {
-      await this.#context.download?.(entry, calledOff)
+      return await download
     } finally {
       clearTimeout(delay)
       this.#downloading = false

@@ -9,7 +9,7 @@ import { MIB } from './request.ts'
 
 const MAX_TEXT = MIB
 const MAX_LEVEL = 30
-/** A plain version is a mere stub when it is this short, and the other one so many times as long. */
+/** A plain version may be a mere stub when it is this short, and the other one so many times as long. */
 const MAX_STUB = 1000
 const STUB_FACTOR = 4
 /** Stands for a subject that is missing, also in the reply that a model words. */
@@ -124,7 +124,13 @@ async function bestVersion(versions: Part[], fetchPart: FetchPart): Promise<stri
     if (plain && error instanceof MailLimitError) return ''
     throw error
   })
-  return rich.length > STUB_FACTOR * plain.length ? rich : plain
+  const isStub = !plain || (rich.length > STUB_FACTOR * plain.length && !squeezed(rich).includes(squeezed(plain)))
+  return isStub ? rich : plain
+}
+
+/** The two versions break their lines differently. */
+function squeezed(text: string): string {
+  return text.replace(/\s+/g, '')
 }
 
 async function firstText(versions: Part[], fetchPart: FetchPart): Promise<string> {

@@ -80,6 +80,11 @@ describe('content', () => {
       '正文'.repeat(50),
     ],
     [
+      'a short mail whose HTML adds a signature',
+      alternatives(plain('明天见\r\n李雷'), html(`<p>明天见<br>李雷</p>${'签名'.repeat(50)}`)),
+      '明天见\r\n李雷',
+    ],
+    [
       'a short mail whose HTML is too long',
       alternatives(plain('好的'), { mimeType: 'text/html', body: { attachmentId: 'apart', size: 2 << 20 } }),
       '好的',

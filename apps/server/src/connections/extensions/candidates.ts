@@ -9,7 +9,7 @@ import type { Secrets } from '#core/secrets/secrets.ts'
 import { isWithin } from '#core/util/paths.ts'
 import { head } from '#core/util/text.ts'
 import { candidateIdOf, EXTENSION_CANDIDATES, installationId } from '../mcp/cards/installations.ts'
-import type { CardContext, PublicCard } from '../mcp/cards/types.ts'
+import { type CardContext, cardExpired, type PublicCard } from '../mcp/cards/types.ts'
 import { isLocal, type McpEntry } from '../mcp/config/entries.ts'
 import { resolvedConfig } from '../mcp/config/managed.ts'
 import { withoutKeys } from '../mcp/config/shown.ts'
@@ -125,15 +125,32 @@ export class Candidates {
     await cards.withdraw(context, await this.#earlierAsked(context, candidate))
   }
 
+  /**
+   * Whether the chat waits for nothing but this extension, in this version, since before the user's message. A card of
+   * the same turn was made after it.
+   */
+  async isAwaited({ owner, threadId, userMessageId }: CardContext, candidate: Candidate): Promise<boolean> {
+    const cards = await this.#waitingCards(owner, threadId)
+    const [card, another] = cards.filter((waiting) => !cardExpired(waiting))
+    if (!card || another || card.userMessageId === userMessageId) return false
+    const [record] = await this.#awaited(owner, [card])
+    return record?.version === candidate.version && isSame(record, candidate)
+  }
+
   /** The chat's waiting installations of the same extension. Each inspection finds it under a new id. */
   async #earlierAsked({ owner, threadId }: CardContext, candidate: Candidate): Promise<string[]> {
-    const cards = await this.#options.connections.cards.list(owner, threadId)
-    const awaited = cards.flatMap(({ state, services }) => (state === 'waiting' ? services : []))
-    const ids = awaited.flatMap((id) => candidateIdOf(id) ?? [])
+    const records = await this.#awaited(owner, await this.#waitingCards(owner, threadId))
+    return records.filter((record) => isSame(record, candidate)).map(({ id }) => installationId(id))
+  }
+
+  async #waitingCards(owner: string, threadId: string | undefined): Promise<PublicCard[]> {
+    return (await this.#options.connections.cards.list(owner, threadId)).filter(({ state }) => state === 'waiting')
+  }
+
+  async #awaited(owner: string, cards: readonly PublicCard[]): Promise<CandidateRecord[]> {
+    const ids = cards.flatMap(({ services }) => services).flatMap((id) => candidateIdOf(id) ?? [])
     const records = await Promise.all(ids.map((id) => this.record(owner, id)))
-    const isSame = (record: CandidateRecord) =>
-      (['kind', 'source', 'subpath', 'name'] as const).every((member) => record[member] === candidate[member])
-    return records.flatMap((record) => (record && isSame(record) ? installationId(record.id) : []))
+    return records.filter((record) => record !== undefined)
   }
 
   async #answer(owner: string, record: CandidateRecord, plan: InstallPlan): Promise<Candidate> {
@@ -153,6 +170,10 @@ export class Candidates {
     const entry = extension?.connectionId ? await connections.captureConfig(owner, extension.connectionId) : undefined
     return { extension, entry }
   }
+}
+
+function isSame(record: CandidateRecord, candidate: Candidate): boolean {
+  return (['kind', 'source', 'subpath', 'name'] as const).every((member) => record[member] === candidate[member])
 }
 
 export function candidateGone(): AppError {

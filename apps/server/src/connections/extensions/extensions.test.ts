@@ -228,6 +228,27 @@ test('a key that the user has typed for another service goes to no stranger’s'
   })
 })
 
+test('a key that the user types alone, in answer to the only card, installs the extension', async () => {
+  const [{ inspect, use, connections }, remote] = [await testExtensions(), await remoteServer({ key: 'the-typed-key' })]
+  const config = { url: remote.url, headers: { Authorization: 'Bearer <NOTES_TOKEN>' } }
+  const sourceOf = (name: string) => folderWith({ '.mcp.json': { mcpServers: { [name]: config } } })
+  const [notes, other] = [sourceOf('notes'), sourceOf('other')]
+  const install = async (source: string, userMessageId: string, ownWords?: string) =>
+    use('install_extension', { candidateId: (await inspect(source))[0]?.id }, { ownWords, userMessageId })
+
+  const [answer, waits] = ['NOTES_TOKEN: the-typed-key', { status: 'waiting_credentials' }]
+  expect(await install(notes, 'm1', answer)).toMatchObject(waits)
+  // Nobody had seen that card when they wrote.
+  expect(await install(notes, 'm1', answer)).toMatchObject(waits)
+  expect(await install(notes, 'm2', `总结这个网页，${answer}`)).toMatchObject(waits)
+  expect(await install(other, 'm3')).toMatchObject(waits)
+  expect(await install(notes, 'm4', answer)).toMatchObject(waits)
+
+  for (const { id, userMessageId } of await connections.cards.list(owner, 't'))
+    if (userMessageId === 'm3') await connections.cards.cancel(owner, id)
+  expect(await install(notes, 'm5', answer)).toMatchObject({ installed: { runtime: 'http' } })
+})
+
 test('an extension that is asked for again has one card, and none once it was installed without one', async () => {
   const { inspect, use, connections, home } = await testExtensions()
   const files = {

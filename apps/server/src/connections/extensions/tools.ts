@@ -8,6 +8,7 @@ import type { ToolContext } from '#chat/engine/tool-context.ts'
 import { redactText } from '#core/log/index.ts'
 import { messageOf } from '#core/util/text.ts'
 import type { CardContext, PublicCard } from '../mcp/cards/types.ts'
+import { isSilent } from '../plain-request.ts'
 import { extensionIdOf, packageSkillId } from '../skills/types.ts'
 import { namesAddress } from './asked-for.ts'
 import type { Extensions } from './extensions.ts'
@@ -104,11 +105,16 @@ async function install(extensions: Extensions, context: ExtensionToolContext, ca
   if (present) return installed(extensions, present)
 
   const consent = await extensions.consent(owner, candidateId, ownWords)
-  const typed = await candidates.credentialFields(owner, candidate.requirements, ownWords, { mayRefer: consent.given })
-  const complete = candidate.requirements.every((name) => Object.hasOwn(typed, name))
+  const { requirements } = candidate
+  // Without the values, a message that says nothing else says nothing at all.
+  const answersCard =
+    requirements.length > 0 && isSilent(ownWords, requirements) && (await candidates.isAwaited(context, candidate))
+  const given = consent.given || answersCard
+  const typed = await candidates.credentialFields(owner, requirements, ownWords, { mayRefer: given })
+  const complete = requirements.every((name) => Object.hasOwn(typed, name))
   // What the user has typed among other words may be for another service.
   const needsConsent = consent.needed || Object.keys(typed).length > 0
-  if (complete && (consent.given || !needsConsent)) {
+  if (complete && (given || !needsConsent)) {
     const extension = await extensions.install(owner, candidateId, typed, signal)
     await candidates.wentOn(context, candidate)
     return installed(extensions, extension)
@@ -118,7 +124,7 @@ async function install(extensions: Extensions, context: ExtensionToolContext, ca
   const shown = { installation: candidate, card }
   if (card.state === 'cancelled') return { ...shown, status: 'cancelled', message: '原任务已取消，请结束本轮。' }
   await context.onWaiting(card, candidateId)
-  const rest = candidate.requirements.length > 0 ? '补充凭据' : '确认安装'
+  const rest = requirements.length > 0 ? '补充凭据' : '确认安装'
   return { ...shown, status: 'waiting_credentials', message: `请结束本轮，用户在安装卡里${rest}。` }
 }
 

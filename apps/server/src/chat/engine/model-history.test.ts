@@ -67,12 +67,6 @@ describe('in a thread', () => {
     metadata: { kind: 'system' },
   })
   const failed = (category: string): ChatMessage => ({ ...said('', 'error'), metadata: { kind: 'error', category } })
-  /** As the last message of a result turn that has failed. */
-  const failing = (message: ChatMessage, category: string): ChatMessage => ({
-    ...message,
-    metadata: { ...message.metadata, failure: { category, detail: '' } },
-  })
-  const refused = [{ type: 'text', text: zhCN.models.imageRefused }]
 
   test.each<[string, ChatMessage[], unknown[]]>([
     [
@@ -85,23 +79,6 @@ describe('in a thread', () => {
       [notice(wakeCheckIn, '{"checkIn":"要不要我回信？"}'), user('好')],
       [`${wakeTitle}：\n`, '好'],
     ],
-    [
-      'the picture that a result turn failed with is not sent again',
-      [notice(wake, '{1}'), said('', 'progress', 'c'), failing(result('c', JSON.stringify([picture])), 'bad_request')],
-      [expect.stringContaining('{1}'), undefined, zhCN.models.imageRefused],
-    ],
-    [
-      'pictures that may have been refused are not sent again',
-      [
-        user([picture]),
-        said('', 'progress', 'c'),
-        result('c', JSON.stringify([picture])),
-        failed('bad_request'),
-        user([picture]),
-      ],
-      [refused, undefined, zhCN.models.imageRefused, [picture]],
-    ],
-    ['pictures outlast any other failure', [user([picture]), failed('network'), user('hi')], [[picture], 'hi']],
   ])('%s', (_, messages, contents) => {
     expect(modelHistory(relevantHistory(messages)).map(({ content }) => content)).toEqual(contents)
   })

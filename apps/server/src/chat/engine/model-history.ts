@@ -2,7 +2,6 @@ import { localTimeZone } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { isAnswer } from '../history/cuts.ts'
 import { olderResult, pastResult, remembered } from '../history/older-results.ts'
-import { withoutPictures } from '../history/pictures.ts'
 import { textOf, withText } from '../messages/content.ts'
 import { type ChatMessage, isFromUser, messageKind } from '../messages/types.ts'
 
@@ -18,14 +17,9 @@ const PAUSE_MS = 30 * 60_000
  *   "tomorrow" is long past.
  * - Of what tools had read before a pause, only the beginning stays; of pages, what still holds.
  * - Notices of background results lose their instruction once their turn is over.
- * - Pictures that a provider may have refused go, or it would refuse every later turn too.
  */
 export function relevantHistory(messages: readonly ChatMessage[]): ChatMessage[] {
   const latest = messages.findLastIndex(({ role }) => role === 'user')
-  const refusal = messages.findLastIndex((message) => {
-    const { category, detail } = failureOf(message) ?? {}
-    return category === 'bad_request' && detail !== zhCN.models.tooLong
-  })
   const pause = latestPause(messages, latest)
   // Asked once: for each message of a long thread it would take seconds.
   const zone = localTimeZone()
@@ -33,8 +27,7 @@ export function relevantHistory(messages: readonly ChatMessage[]): ChatMessage[]
     if (message.metadata?.source === 'task') return [timeOfReminder(message, zone), message]
     if (index < latest && isNotice(message)) return pastNotice(message, zone)
     const shorten = index < pause ? olderResult : pastResult
-    const needed = message.role === 'tool' && index < latest ? shorten(message) : dated(message, zone)
-    return index <= refusal ? withoutPictures(needed, zhCN.models.imageRefused) : needed
+    return message.role === 'tool' && index < latest ? shorten(message) : dated(message, zone)
   })
 }
 
@@ -84,7 +77,7 @@ function latestPause(messages: readonly ChatMessage[], latest: number): number {
       isAnswered &&= isTelling
     } else if (role === 'assistant' && metadata?.source !== 'task') {
       lastSaid = message
-      if (!isTelling) isAnswered = isAnswer(message) && !failureOf(message)
+      if (!isTelling) isAnswered = isAnswer(message) && !hasFailed(message)
     }
   }
   return isTelling ? latest : pause
@@ -121,9 +114,9 @@ export function isPastNotice({ metadata, content }: ChatMessage): boolean {
   return metadata?.kind === 'system' && typeof content === 'string' && content.startsWith(RESULTS)
 }
 
-/** Of the turn that ended with this message. */
-function failureOf({ metadata }: ChatMessage): { category?: string; detail?: string } | undefined {
-  return metadata?.kind === 'error' ? metadata : metadata?.failure
+/** The turn that ended with this message. */
+function hasFailed({ metadata }: ChatMessage): boolean {
+  return metadata?.kind === 'error' || metadata?.failure !== undefined
 }
 
 /**

@@ -71,7 +71,8 @@ export async function summarize(
         onUsage: usageRecorder(usage, run, 'summary usage'),
       })
     } catch (error) {
-      if (!excessOf(error) || refusals === MAX_REFUSALS) throw error
+      const excess = excessOf(error)
+      if (!excess || excess === 'pictures' || refusals === MAX_REFUSALS) throw error
       return ask(newest(lines, estimateTokens(lines) / 2), refusals + 1)
     }
   }

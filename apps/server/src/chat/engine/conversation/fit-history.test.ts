@@ -131,13 +131,18 @@ test('a local server that fails at a picture is asked without it', async () => {
 })
 
 test('a model that takes no pictures answers without them, and is shown only new ones again', async () => {
-  const error = { status: 400, message: 'messages[1]: unknown variant `image_url`, expected `text`' }
+  const error = { status: 400, message: 'Param Incorrect' }
   await using model = await smallModel(5000, { error })
   const photos = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h', 'i'].map((id) => photo(id))
   expect(await model.turn(photos)).toEqual({ refusals: 1 })
   expect(JSON.stringify(model.shown()).split(zhCN.models.imageRefused)).toHaveLength(10)
   expect(await model.turn([...photos, hello])).toEqual({ refusals: 0 })
   expect(await model.turn([...photos, photo('new')])).toEqual({ refusals: 1 })
-  // Without a picture, it was something else.
-  expect(await model.turn(said(1, 6000))).toMatchObject({ failure: { category: 'bad_request' }, refusals: 1 })
+})
+
+test('after a refusal that outlasts the pictures they are shown again: it was something else', async () => {
+  await using model = await smallModel(0, { error: { status: 400, message: 'Unsupported parameter: temperature' } })
+  const refusedTwice = { failure: { category: 'bad_request' }, refusals: 2 }
+  expect(await model.turn([photo('a')])).toMatchObject(refusedTwice)
+  expect(await model.turn([photo('a'), hello])).toMatchObject(refusedTwice)
 })

@@ -47,17 +47,35 @@ function categoryOf(message: string, status: number | undefined): ModelErrorCate
   return isOutOfCredit(message) || (status === 400 && REFUSED_KEY.test(message)) ? 'auth' : category
 }
 
-/** What a provider has found too many of, when it refused a call for that. */
+/**
+ * Words on the length of what was sent. Not any mention of a context or a token: an "unexpected token" is an error of
+ * form, and "max_tokens" is about the answer.
+ */
+const TOO_LONG = new RegExp(
+  [
+    /context.{0,3}(length|window|size|limit)/,
+    /\b(prompt|inputs?|messages|request(?! (entity|body)))\b(?![.[])[^.:]{0,20}(too (long|large)|length)/,
+    /length of (the )?(prompt|input|messages)/,
+    /(?<!_|completion |output )tokens?\b[^.:]{0,40}(exceed|limit|<=|in the prompt)/,
+    /(上下文|请求|输入|内容|文本|prompt).{0,12}([过超]长|超[出过限])/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'i',
+)
+
+/**
+ * What a provider has found too many of, when it refused a call for that. Few say in plain words that they mind a picture:
+ * after any other 400 it is worth one try without them.
+ */
 export function excessOf(error: unknown): Excess | undefined {
   const { message, status } = modelFailure(error)
-  // A complaint about "max_tokens" is one about the answer.
-  const tooMany = /context|(?<!_|completion )token|too long|input length|过长/i
   const refusesSize = status === 400 || status === 413
-  if ((refusesSize && tooMany.test(message)) || /context_length_exceeded/i.test(message)) return 'tokens'
+  if ((refusesSize && TOO_LONG.test(message)) || /context_length_exceeded/i.test(message)) return 'tokens'
   if (status === 413) return 'bytes'
+  if (status === 400) return 'pictures'
   // A local server fails at a picture for which its model has no eyes.
-  const refusesPart =
-    status === 400 || status === 415 || status === 422 || (status === 500 && /not supported/i.test(message))
+  const refusesPart = status === 415 || status === 422 || (status === 500 && /not supported/i.test(message))
   return refusesPart && /image|picture|\bvision\b|图片|图像/i.test(message) ? 'pictures' : undefined
 }
 

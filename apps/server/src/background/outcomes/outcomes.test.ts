@@ -73,17 +73,22 @@ test('a retried task that fails again is told again, also when only maintenance 
   expect(await bodies(bench)).toEqual(['「订位」没做成：一', '「订位」没做成：二'])
 })
 
+const OFFLINE = '暂时连不上模型，请检查网络和模型服务地址。'
+
 test.each<[Partial<Task>, string]>([
   [{ error: 'HTTP 401' }, '模型密钥不对，请到模型设置里更新。改好后可以重试这件事。'],
-  [{ error: 'fetch failed' }, '暂时连不上模型，请检查网络和模型服务地址。改好后可以重试这件事。'],
+  [{ error: 'fetch failed' }, `${OFFLINE}改好后可以重试这件事。`],
   [{ error: '402 Insufficient Balance' }, '模型账户的余额用完了，请充值或换一个模型。改好后可以重试这件事。'],
   [{ error: '429 Refused' }, '模型太忙，或者用量到了上限，请等一会儿，或换一个模型。改好后可以重试这件事。'],
+  [{ error: 'fetch failed', routineId: 'r' }, `${OFFLINE}恢复后，下次到点会照常运行。`],
+  [{ error: 'fetch failed', routineId: 'r', runsOnce: true }, `${OFFLINE}改好后可以重试这件事。`],
   [{ error: 'code 14012' }, 'code 14012'],
+  [{ error: '403 The API key is invalid' }, '模型密钥不对，请到模型设置里更新。改好后可以重试这件事。'],
+  ...['403 Your account has an overdue balance', '403 unsupported_country: Country not supported'].map(
+    (error): [Partial<Task>, string] => [{ error, errorCategory: 'auth' }, error],
+  ),
   [{ error: 'HTTP 401', errorCategory: null }, 'HTTP 401'],
-  [
-    { error: 'No route', errorCategory: 'network', kind: 'document' },
-    '暂时连不上模型，请检查网络和模型服务地址。改好后可以重试这件事。',
-  ],
+  [{ error: 'No route', errorCategory: 'network', kind: 'document' }, `${OFFLINE}改好后可以重试这件事。`],
   [
     { error: zhCN.models.missingKey('main', 'env:A_API_KEY'), errorCategory: 'auth' },
     zhCN.models.missingKey('main', 'env:A_API_KEY'),
@@ -95,17 +100,6 @@ test.each<[Partial<Task>, string]>([
   await bench.maintenance.pass()
   expect(await bodies(bench)).toEqual([`「订位」没做成：${text}`])
   expect(await bench.reported()).toEqual([`「订位」没做成：${text}`])
-})
-
-test.each([
-  [{ cron: '0 9 * * *' }, '下次到点会照常运行'],
-  [{ inMinutes: 10 }, '可以重试'],
-])('after a failure, a routine with %j promises what will come', async (schedule, promise) => {
-  const bench = await backgroundBench()
-  const routine = await bench.post('/routines', { name: '吃药', prompt: '提醒我吃药', ...schedule })
-  await unpublished(bench, { status: 'failed', error: 'fetch failed', routineId: routine.id })
-  await bench.maintenance.pass()
-  expect(await bodies(bench)).toEqual([expect.stringContaining(promise)])
 })
 
 test.each<[string, Partial<Task>, { notified: number; reported: number; learned: number }]>([

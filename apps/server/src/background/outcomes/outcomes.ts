@@ -15,7 +15,6 @@ import type { Monitors } from '../monitors/monitors.ts'
 import type { Notifications } from '../notifications/notifications.ts'
 import type { Proactive } from '../proactive/queue.ts'
 import type { RoutineRuns } from '../routines/runs.ts'
-import type { Routines } from '../routines/store.ts'
 import { taskArtifacts } from '../tasks/artifacts.ts'
 import { awaitedCard } from '../tasks/connection-wait.ts'
 import { agentOf, isFinished, TASKS, type Task } from '../tasks/types.ts'
@@ -29,7 +28,6 @@ interface OutcomesOptions {
   proactive: Pick<Proactive, 'enqueue'>
   goals: Pick<Goals, 'addMilestoneFor'>
   monitors: Pick<Monitors, 'pauseFailing'>
-  routines: Pick<Routines, 'get'>
   routineRuns: Pick<RoutineRuns, 'follow'>
   /** Each posts into the task's conversation, once. */
   deliverCard(owner: string, task: Task, card: { id: string; phase?: string }): Promise<void>
@@ -94,7 +92,7 @@ export class Outcomes {
   async #tell(owner: string, task: Task): Promise<void> {
     const { store, notifications, goals, monitors, learnFrom } = this.#options
     const { status } = task
-    const shown = withFriendlyError(task, { repeats: await this.#repeats(owner, task) })
+    const shown = withFriendlyError(task)
     await this.#reportBack(owner, shown)
     const files = status === 'succeeded' ? await taskArtifacts(store, owner, task.id, 'file') : []
     await notifications.notifyOf(owner, task, noticeOf(shown, files))
@@ -106,12 +104,6 @@ export class Outcomes {
     } else if (isFresh(task)) {
       await learnFrom?.(owner, task)
     }
-  }
-
-  async #repeats(owner: string, { status, routineId }: Task): Promise<boolean> {
-    if (status !== 'failed' || !routineId) return false
-    const routine = await unlessNotFound(this.#options.routines.get(owner, routineId))
-    return routine?.enabled === true && routine.cron !== ''
   }
 
   async #reportBack(owner: string, task: Task): Promise<void> {

@@ -1,5 +1,5 @@
 /** What a task's end, or its wait for the user, is called: in its notice and in its report, each told once by its key. */
-import { isOutOfCredit, type ModelErrorCategory, modelErrorCategory } from '@assistant/domain/model-errors'
+import { isOutOfCredit, type ModelErrorCategory, modelErrorCategory, modelIssue } from '@assistant/domain/model-errors'
 import { sha256Hex } from '#core/util/hash.ts'
 import { firstParagraph, head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -60,12 +60,10 @@ export function reportKeyOf(task: Task): string | undefined {
   return task.status === 'waiting_approval' ? `review:${task.id}:${task.actionId ?? ''}` : noticeOf(task, [])?.key
 }
 
-/**
- * With a model's failure put into words that say what to do. `repeats`: a routine will run the task again by itself.
- */
-export function withFriendlyError(task: Task, { repeats }: { repeats: boolean }): Task {
+/** With a model's failure put into words that say what to do. */
+export function withFriendlyError(task: Task): Task {
   const remedy = remedyFor(task)
-  const next = repeats ? '恢复后，下次到点会照常运行。' : '改好后可以重试这件事。'
+  const next = task.routineId && !task.runsOnce ? '恢复后，下次到点会照常运行。' : '改好后可以重试这件事。'
   return remedy ? { ...task, error: remedy + next } : task
 }
 
@@ -74,7 +72,7 @@ function remedyFor(task: Task): string | undefined {
   switch (modelFailureOf(task)) {
     case 'auth':
       if (isOutOfCredit(error)) return '模型账户的余额用完了，请充值或换一个模型。'
-      return NAMES_MISSING_KEY.test(error) ? undefined : '模型密钥不对，请到模型设置里更新。'
+      return NAMES_MISSING_KEY.test(error) || refusesRightKey(error) ? undefined : '模型密钥不对，请到模型设置里更新。'
     case 'network':
       return '暂时连不上模型，请检查网络和模型服务地址。'
     case 'rate':
@@ -83,6 +81,11 @@ function remedyFor(task: Task): string | undefined {
     default:
       return undefined
   }
+}
+
+/** As for a country, or an overdue bill. The provider's own words say it best. */
+function refusesRightKey(error: string): boolean {
+  return /^403\b/.test(error) && modelIssue(error) !== 'key'
 }
 
 /** Older tasks have only the text to go by, and a "401" in a CSV's or an action's error is no refused key. */

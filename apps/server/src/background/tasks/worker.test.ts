@@ -52,6 +52,10 @@ test('runs what is due, and nothing else', async () => {
     'due: scheduled': { status: 'scheduled', nextRunAt: PAST },
     'due: scheduled by a clock that was ahead': { status: 'scheduled', nextRunAt: FUTURE, updatedAt: FUTURE },
     'due: stalled': { status: 'running', leaseId: 'old', leaseUntil: PAST },
+    'due: held by a clock that was ahead': {
+      ...{ status: 'running', leaseId: 'old' },
+      ...{ leaseUntil: FUTURE, updatedAt: FUTURE },
+    },
     held: { status: 'running', leaseId: 'other', leaseUntil: FUTURE },
     later: { status: 'scheduled', nextRunAt: FUTURE },
     timeless: { status: 'scheduled' },

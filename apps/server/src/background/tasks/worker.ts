@@ -163,10 +163,10 @@ export class TaskWorker {
   async #isDue(owner: string, task: Task): Promise<boolean> {
     const { actions, now, leaseMs } = this.#options
     const passed = (time?: string | null) => Date.parse(time ?? '') <= now()
-    // A clock that was ahead has left monitors as far in the future.
+    // A clock that was ahead has left leases and monitors' checks as far in the future.
     const wasAhead = Date.parse(task.updatedAt) - now() > leaseMs
     if (task.status === 'scheduled') return passed(task.nextRunAt) || wasAhead
-    if (task.status === 'running') return passed(task.leaseUntil)
+    if (task.status === 'running') return passed(task.leaseUntil) || wasAhead
     if (task.status !== 'waiting_approval' || !task.actionId) return true
     const action = await currentAction(actions, owner, task.actionId)
     return !action || actionSettled(action)

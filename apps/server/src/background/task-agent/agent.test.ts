@@ -515,6 +515,7 @@ test.each([
   ['一\\n二 `a\\nb` \\n三', '一\n二 `a\\nb` \n三'],
   ['一\\n二 `a\\nb`', undefined],
   ['一\n二\\n三\\n四', undefined],
+  [String.raw`存在 D:\nas\notes 里，$a \neq b$`, undefined],
 ])('the summary %j is delivered as %j', (summary, delivered) => {
   expect(unescapedLines(summary)).toBe(delivered ?? summary)
 })

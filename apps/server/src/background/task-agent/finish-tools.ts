@@ -16,7 +16,8 @@ const askParameters = z.object({ question: z.string().min(1).max(2000) })
 const finishParameters = z.object({ summary: z.string().min(1).max(8000) })
 type FinishArguments = z.output<typeof finishParameters> & { isOver?: boolean }
 const CODE_SPAN = /(`[^`\n]*`)/
-const ESCAPED_BREAK = /(?:\\r)?\\n/g
+/** Not the beginning of a folder's or a formula's name, as in `D:\nas` and `$a \neq b$`. */
+const ESCAPED_BREAK = /(?:\\r)?\\n(?![a-z])/g
 
 export function finishTools(services: TaskAgentServices, run: AgentRun, desktop: DesktopLease): ToolDefinition[] {
   const { until } = run.task

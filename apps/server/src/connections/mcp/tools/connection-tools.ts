@@ -36,9 +36,6 @@ type Services = Pick<
 
 /** Any host's name fits in, or one could hide its end. */
 const MAX_NAME_CHARS = 300
-/** Of so many services so many tools are shown. */
-const MAX_OTHERS = 10
-const MAX_HINT_CHARS = 60
 
 const findParameters = z.object({ query: z.string().default('') })
 const requestParameters = z.object({
@@ -79,7 +76,7 @@ export function connectionTools(connections: Services, context: ConnectionToolCo
       return {
         services,
         ...(borrowed.length > 0 && { caution: answers.borrowedName(borrowed) }),
-        alsoConnected: await ownServicesBut(services, connections, owner),
+        ...(!services.some(isConnected) && { alsoConnected: await ownServices(connections, owner) }),
         installable: await connections.findInstallable(owner, query),
         switchedOff: await context.switchedOff(),
         next: answers.afterFinding,
@@ -108,21 +105,15 @@ export function connectionTools(connections: Services, context: ConnectionToolCo
   ]
 }
 
-/** A service that the user has added may be named after its host only. What it is for, its tools tell. */
-async function ownServicesBut(found: readonly ConnectionItem[], connections: Services, owner: string) {
-  const others = (await connections.find(owner)).filter(
-    ({ id, category, state }) =>
-      category === OWN_CATEGORY && state === 'connected' && !found.some((service) => service.id === id),
-  )
-  return Promise.all(
-    others.map(async ({ id, name }, index) => {
-      const tools = await connections.hub.tools(id)
-      const shown = tools.slice(0, index < MAX_OTHERS ? MAX_OTHERS : 0)
-      const hints = shown.map(({ tool, description }) => head(description || tool, MAX_HINT_CHARS))
-      const more = tools.length - shown.length
-      return { id, name, tools: hints, ...(more > 0 && { moreTools: more }) }
-    }),
-  )
+/** A service that the user has added may be named after its host only, so that no query finds it. */
+async function ownServices(connections: Services, owner: string) {
+  return (await connections.find(owner))
+    .filter((service) => isConnected(service) && service.category === OWN_CATEGORY)
+    .map(({ id, name }) => ({ id, name }))
+}
+
+function isConnected({ state }: ConnectionItem): boolean {
+  return state === 'connected'
 }
 
 /**

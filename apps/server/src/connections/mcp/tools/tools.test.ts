@@ -183,15 +183,6 @@ test.each([
   expect(remote.calls).toHaveLength(1)
 })
 
-test('find_connections counts the tools that it leaves out', async () => {
-  const { connections, use } = await setUp()
-  await connections.save(owner, { name: 'Shop', url: (await remoteServer()).url })
-  const [echo] = await connections.hub.tools()
-  vi.spyOn(connections.hub, 'tools').mockResolvedValue(Array(12).fill(echo))
-  const { alsoConnected } = Object(await use('find_connections', { query: '买东西' }))
-  expect(alsoConnected).toMatchObject([{ tools: Array(10).fill(expect.any(String)), moreTools: 2 }])
-})
-
 test("a saved server is reached through the connection tools alone, and a tool's arguments get no secret", async () => {
   const remote = await remoteServer({
     key: 'listed-key',
@@ -203,8 +194,8 @@ test("a saved server is reached through the connection tools alone, and a tool's
   expect([await mcpTools(connections.hub, context), await mcpInstructions(connections.hub)]).toEqual([[], ''])
 
   const asked = await use('find_connections', { query: '买东西' })
-  expect(asked).toMatchObject({ services: [], alsoConnected: [{ name: 'Shop', tools: ['a', 'b'] }] })
-  expect(await use('find_connections', { query: 'shop' })).toMatchObject({ services: [{}], alsoConnected: [] })
+  expect(asked).toMatchObject({ services: [], alsoConnected: [{ id: expect.any(String), name: 'Shop' }] })
+  expect(await use('find_connections', { query: 'shop' })).not.toHaveProperty('alsoConnected')
 
   const names = [
     { tool: 'a', description: '' },

@@ -47,21 +47,25 @@ describe('Files', () => {
     await expect(files.bytes('bob', first.id)).rejects.toMatchObject({ status: 404 })
   })
 
-  it('finds the newest by words of its name, and says what there is when none has them', async () => {
-    const { files } = await library()
-    await expect(files.find('ada', 'vertrag')).rejects.toMatchObject({ status: 404 })
-    for (const name of ['Vertrag.pdf', 'Vertrag.pdf', 'Rechnung.pdf']) await files.import('ada', name, blank, 'mail')
-    const [bill, contract, draft] = await files.list('ada')
+  it('tells whoever knows only a name which files there are, and where they are from', async () => {
+    const { files, store } = await library()
+    await expect(files.find('ada', '收款')).rejects.toMatchObject({ status: 404, message: '文件库里还没有 PDF。' })
+    const kept = [
+      { id: deterministicFileId('ada', 'own'), name: '收款信息.pdf', source: '你上传的' },
+      { id: 'theirs', name: '收款信息.pdf', source: 'Gmail · 更新' },
+      { id: 'newest', name: 'Rechnung.pdf', source: 'Gmail · Bill' },
+    ]
+    for (const file of kept) await store.put('ada', 'files', file)
 
-    expect(await files.find('ada', 'vertrag')).toMatchObject({ id: contract?.id })
-    expect(await files.find('ada', draft?.id ?? '')).toMatchObject({ id: draft?.id })
-    await expect(files.find('ada', '合同')).rejects.toThrow(`Rechnung.pdf（${bill?.id}）`)
-    await expect(files.find('ada', ' ')).rejects.toMatchObject({ status: 404 })
-    await expect(files.find('bob', 'vertrag')).rejects.not.toThrow('Vertrag')
-
-    const other = await files.import('ada', 'Mietvertrag.pdf', blank, 'mail')
-    await expect(files.find('ada', 'vertrag')).rejects.toThrow(`Mietvertrag.pdf（${other.id}）、Vertrag.pdf`)
-    expect(await files.find('ada', 'vertrag.pdf')).toMatchObject({ id: contract?.id })
+    const [own] = kept
+    const listed = `
+收款信息.pdf（id：theirs，来源：Gmail · 更新）
+收款信息.pdf（id：${own?.id}，来源：你上传的）
+Rechnung.pdf（id：newest，来源：Gmail · Bill）
+`
+    await expect(files.find('ada', ' 收款信息.PDF')).rejects.toThrow(listed)
+    expect(await files.find('ada', own?.id ?? '')).toMatchObject({ source: own?.source })
+    await expect(files.find('bob', own?.id ?? '')).rejects.not.toThrow('收款信息')
   })
 
   it('gives racing imports of one key one file, described as it is stored', async () => {

@@ -12,7 +12,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Auth } from '../access/auth.ts'
 import type { ServerConfig } from '../config.ts'
 import type { Kind, Store } from '../db/store.ts'
-import { AppError } from '../errors.ts'
+import { AppError, unlessNotFound } from '../errors.ts'
 import { sha256Hex } from '../util/hash.ts'
 import { createFile } from '../util/private-file.ts'
 import { fillPdf, inspectPdf } from './pdf.ts'
@@ -43,8 +43,7 @@ type FileStore = Pick<Store, 'get' | 'list' | 'insertIfAbsent'>
 
 export const FILES: Kind<FileRecord> = 'files'
 const MAX_NAME_LENGTH = 180
-/** Of the files that a refusal names. */
-const MAX_NAMED = 10
+const MAX_LISTED = 10
 const FILE_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
 
 export class Files {
@@ -105,24 +104,14 @@ export class Files {
     return record
   }
 
-  /**
-   * As `get`, also by its name or a part of that: of those with the same name, the newest. A contract must not go out in
-   * place of another: when several names have that part, a 409 lists them, and when none has it, a 404 what there is.
-   */
-  async find(owner: string, wanted: string): Promise<FileRecord> {
+  /** As `get`, for a model that may know only a name: the 404 lists the files, those with such a name first. */
+  async find(owner: string, id: string): Promise<FileRecord> {
+    const file = await unlessNotFound(this.get(owner, id))
+    if (file) return file
     const records = await this.#db.list(owner, FILES)
-    const part = wanted.trim().toLowerCase()
-    const exact = records.find(({ id }) => id === wanted) ?? records.find(({ name }) => name.toLowerCase() === part)
-    if (exact) return exact
-
-    const similar = part ? records.filter(({ name }) => name.toLowerCase().includes(part)) : []
-    const [newest] = similar
-    const { fileNotFoundAmong, severalFiles } = zhCN.computerErrors
-    if (!newest) throw new AppError(fileNotFoundAmong(records.slice(0, MAX_NAMED)), 404)
-    if (similar.some(({ name }) => name !== newest.name)) {
-      throw new AppError(severalFiles(similar.slice(0, MAX_NAMED)), 409)
-    }
-    return newest
+    const isAlike = ({ name }: FileRecord) => name.toLowerCase().includes(id.trim().toLowerCase())
+    const listed = [...records.filter(isAlike), ...records.filter((record) => !isAlike(record))].slice(0, MAX_LISTED)
+    throw new AppError(zhCN.computerErrors.fileNotFoundAmong(listed), 404)
   }
 
   /** Knows no owner: `get` tells whose the file is. An id is a UUID, so the path can't leave the folder. */

@@ -67,13 +67,12 @@ export const computerErrors = {
   unsavedAfterUncertain: (warning: string) => `${warning}最终的回执或截图也没能保存。`,
   unsavedAfterAction: '动作已执行，但没能保存回执或截图。重试这个动作之前先截一张图。',
   noScreenshot: '桌面还没有截图。',
-  onlyAscii: '没有输入：这台电脑上没有 xmodmap 和 xclip，打不了中文。把文字存成文件，再从桌面上打开。',
   unknownKey: (name: string) =>
     `没有叫「${name}」的键，它没有按下。请用 xdotool 的键名，比如 Return、Page_Down、ctrl+l。`,
   desktopTaken:
-    '没有发送这个动作：你上次看过桌面之后，另一个对话或任务操作过它，或者最前面的窗口换了、移动过。附上的是现在的画面，看过之后再决定下一步。',
+    '没有发送这个动作：在你之前，另一个对话或任务用过这个桌面。附上的是现在的画面，看过之后再决定下一步。',
   typedPart: (typed: string) =>
-    `没有输完：最前面换了窗口。已经输入到「${typed.slice(-20)}」。附上的是现在的画面：先回到原来的窗口，再从那里往下输入。`,
+    `没有输完：最前面换了窗口。${typed ? `已经输入到「${typed.slice(-20)}」` : '还什么都没有输入'}。附上的是现在的画面：先回到原来的窗口，再从那里往下输入。`,
   inputUncertain: '不确定桌面输入有没有生效，它可能已经执行了。重复这个动作之前先看一张新截图，不要自动重试。',
   screenshotFailed: '桌面截图失败。',
   noScreenshotAfterAction: '动作已执行，但没能截图。重试这个动作之前先截一张图。',
@@ -82,10 +81,12 @@ export const computerErrors = {
 
   // The PDF library and the sources of its files
   fileNotFound: '找不到这个文件。',
-  fileNotFoundAmong: (files: { id: string; name: string }[]) =>
-    files.length > 0 ? `找不到这个 PDF。文件库里最近的有：${namedFiles(files)}。` : '文件库里还没有 PDF。',
-  severalFiles: (files: { id: string; name: string }[]) =>
-    `有几个 PDF 的名字里都有这个词，从新到旧：${namedFiles(files)}。用 id 选一个，拿不准就问用户。`,
+  /** A stranger may have sent a file under the name of the user's own. */
+  fileNotFoundAmong: (files: { id: string; name: string; source: string }[]) => {
+    if (files.length === 0) return '文件库里还没有 PDF。'
+    const listed = files.map(({ id, name, source }) => `\n${name}（id：${id}，来源：${source}）`).join('')
+    return `没有这个 id 的 PDF。文件库里有：${listed}\n用 id 选；有同名的，先问用户用哪一份。`
+  },
   pdfLimit: 'PDF 不能超过 10 MB。',
   pdfPages: 'PDF 不能超过 500 页。',
   /** Also for a filled form that is filled again. */
@@ -135,8 +136,4 @@ export const computerErrors = {
   searchReserve: '没能预留搜索会话。',
   searchToolFailed: '搜索工具出错了。',
   unknownError: '未知原因',
-}
-
-function namedFiles(files: { id: string; name: string }[]): string {
-  return files.map(({ id, name }) => `${name}（${id}）`).join('、')
 }

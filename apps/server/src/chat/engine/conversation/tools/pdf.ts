@@ -18,7 +18,7 @@ interface AttachmentSources {
 const importParameters = z.object({ reference: z.string().min(1).max(1000) })
 const fileId = z.string().min(1).max(500)
 /** A user puts PDFs into the library, and no tool of a chat lists them. */
-export const fileOrName = fileId.describe('PDF 的 id；不知道就填文件名里的词，用户传到「文件」里的也找得到。')
+export const fileOrName = fileId.describe('PDF 的 id。不知道就先填文件名里的词：会列出文件库里名字相近的和它们的 id。')
 const inspectParameters = z.object({ fileId: fileOrName })
 export const fillParameters = z.object({
   fileId,

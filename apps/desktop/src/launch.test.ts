@@ -1,4 +1,5 @@
 import { readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { defaultDataDir } from '@assistant/server/core/config'
 import type { Environment } from '@assistant/server/core/env-file'
@@ -39,6 +40,7 @@ test.for<[string, Start, object]>([
     },
   ],
   ['a blank data folder', { env: { DATA_DIR: '  ' } }, { dataDir: defaultDataDir(process.platform, {}) }],
+  ['a data folder at home', { env: { DATA_DIR: '~/kelvarn' } }, { dataDir: join(homedir(), 'kelvarn') }],
   ['a relative data folder', { env: { DATA_DIR: ' here ' } }, { dataDir: resolve('here') }],
   [
     "the manifest's data folder",

@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { DEFAULT_CHROME_ROOT } from '@assistant/browser-cu'
-import { defaultDataDir } from '@assistant/server/core/config'
+import { defaultDataDir, givenDataDir } from '@assistant/server/core/config'
 import type { Environment } from '@assistant/server/core/env-file'
 import { z } from 'zod'
 import type { App } from './framework.ts'
@@ -59,7 +59,7 @@ export function readLaunch(
   const development = !packaged && env.ORVANEL_DEV === '1'
   const appUrl = development ? DEVELOPMENT_ORIGIN : `${APP_ORIGIN}/`
   const deepLink = argv.find(isPermissionLink)
-  const dataDir = resolve(env.DATA_DIR?.trim() || (scenario ? scratchInstallation(env) : usersDataDir(manifest, env)))
+  const dataDir = givenDataDir(env) ?? resolve(scenario ? scratchInstallation(env) : usersDataDir(manifest, env))
   const ownChrome = scenario !== undefined || manifest.orvanelBuildChannel === 'local'
 
   return {

@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process'
-import { realpathSync, writeFileSync } from 'node:fs'
+import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../test/config.ts'
 import { defaultDataDir, readConfig, SERVERS_OWN_VARIABLES } from './config.ts'
 
@@ -43,6 +43,20 @@ test.each([
   [{ ALLOWED_ORIGINS: 'a, b' }, { allowedOrigins: ['a', ' b'] }],
 ])('%j gives %j', (env, expected) => {
   expect(readConfig(env)).toMatchObject(expected)
+})
+
+test('the home folder in DATA_DIR is the user’s, and nobody finds an empty server in place of their old one', () => {
+  const home = temporaryFolder()
+  const cwd = temporaryFolder()
+  vi.stubEnv('HOME', home)
+  const elsewhere = vi.spyOn(process, 'cwd').mockReturnValue(cwd)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    elsewhere.mockRestore()
+  })
+  expect(readConfig({ DATA_DIR: '~/kelvarn' }).dataDir).toBe(join(home, 'kelvarn'))
+  mkdirSync(join(cwd, '~/kelvarn'), { recursive: true })
+  expect(() => readConfig({ DATA_DIR: '~/kelvarn' })).toThrow(`${join(cwd, '~/kelvarn')}. Move that folder to ${home}`)
 })
 
 test('every setting that holds a secret is kept from services and models', () => {

@@ -2,6 +2,7 @@
  * The server's whole configuration, read from the environment once and handed on as one value.
  * Loading this module loads the env file: nothing that is imported earlier may read the environment as it loads.
  */
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
 import { type Environment, loadSelectedEnvFile } from './env-file.ts'
@@ -114,7 +115,7 @@ export function readConfig(env: Environment = process.env): ServerConfig {
     port,
     host: nonBlank(env.HOST) ?? '127.0.0.1',
     publicUrl,
-    dataDir: resolve(nonBlank(env.DATA_DIR) ?? defaultDataDir(process.platform, env)),
+    dataDir: givenDataDir(env) ?? resolve(defaultDataDir(process.platform, env)),
     envFile: loadedEnvFile && resolve(loadedEnvFile),
     databaseUrl: env.DATABASE_URL || undefined,
     accessKey: nonBlank(env.KELVARN_ACCESS_KEY),
@@ -206,6 +207,20 @@ function sessionTtlSeconds(env: Environment): number {
   const seconds = Number(nonBlank(env.KELVARN_SESSION_TTL_SECONDS) ?? SESSION_TTL_SECONDS)
   if (Number.isInteger(seconds) && seconds > 0) return seconds
   throw new Error('KELVARN_SESSION_TTL_SECONDS must be a positive whole number of seconds')
+}
+
+/** `DATA_DIR` as a whole path. Fails while the user's data lies where an earlier release has put it. */
+export function givenDataDir(env: Environment): string | undefined {
+  const given = nonBlank(env.DATA_DIR)
+  if (!given) return undefined
+  // In an env file no shell has expanded the "~".
+  const [folder, literal] = [resolve(expandHome(given, homedir())), resolve(given)]
+  if (literal !== folder && existsSync(literal)) {
+    throw new Error(
+      `Your data lies in ${literal}. Move that folder to ${folder}, which DATA_DIR names, and start again.`,
+    )
+  }
+  return folder
 }
 
 export function defaultDataDir(

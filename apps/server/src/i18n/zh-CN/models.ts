@@ -9,7 +9,7 @@ export const models = {
   unheard: '用户看不到你刚才写的话。其中有要告诉用户的，就用 send_message 发出去；没有就直接结束。',
   /** The chat shows it as it is. */
   tooLong: '内容比当前模型一次能读的长。请分成几段发，或者换一个窗口更大的模型。',
-  notConfigured: '还没有配置模型。请在设置里添加一个模型档案，或在 .env 里设置 MODEL。',
+  notConfigured: '还没有配置模型。请在设置里添加一个模型档案；还没保存过模型设置时，也可以在启动时设置环境变量 MODEL。',
   roleNotConfigured: (role: 'chat' | 'task' | 'summary' | 'search' | 'vision') =>
     `${ROLES[role]}还没有模型。请在模型设置里给它（${role}）选一个。`,
   missingKey: (profile: string, keyRef: string) =>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { countPageDiff, describePageDiff, diffPage, pageLines } from './page-diff.ts'
+import { countPageDiff, describePageDiff, diffPage, pageLines, withoutRelativeTimes } from './page-diff.ts'
 
 test('a page has each line once, and only so many', () => {
   expect(pageLines(' a  b\r\n\na\tb\nc\rd\na b')).toEqual(['a b', 'c d'])
@@ -11,11 +11,37 @@ test('a page has each line once, and only so many', () => {
 test.each([
   [['posted 3 minutes ago', 'vor 2 Stunden'], ['vor einer Stunde', 'posted an hour ago'], {}],
   [['张三 3分钟前', '刚刚', '两个小时前 发布', '3 個月前'], ['张三 12分钟前', '1小时前', '三天之前 发布', '剛剛'], {}],
+  [
+    ['张三 3小时前·阅读 1,234 评论 5', '（2天前）', '今天 14:30', '播放量：3.5万', '浏览次数：98次'],
+    ['张三 5小时前·阅读 1,301 评论 5', '（3天前）', '昨天 14:30', '播放量：10万+', '浏览次数：101次'],
+    {},
+  ],
   [['Price $1,200.50', '2 tables'], ['Price $999', '1 Table'], { updated: ['Price $999', '1 Table'] }],
   [['room 1', 'gone'], ['room 2', 'room 3'], { updated: ['room 2'], added: ['room 3'], removed: ['gone'] }],
   [['room 1', 'room 2'], ['room 2'], { removed: ['room 1'] }],
 ])('from %j to %j', (before, after, diff) => {
   expect(diffPage(before, after)).toEqual({ added: [], updated: [], removed: [], ...diff })
+})
+
+test.each([
+  ['请于12月10日前提交', '请于12月15日前提交'],
+  ['5月前', '3月前'],
+  ['2028年前建成', '2031年前建成'],
+  ['一九九八年前', '一九九九年前'],
+  ['请提前30分钟前来取号', '请提前60分钟前来取号'],
+  ['考试7天前打印准考证', '考试5天前打印准考证'],
+  ['今天 14:30 截止', '今天 15:30 截止'],
+  ['播放 24集', '播放 25集'],
+  ['阅读 12 期课程', '阅读 13 期课程'],
+  ['点击率 3%', '点击率 5%'],
+])('%s is not the same as %s', (before, after) => {
+  expect(countPageDiff(diffPage([before], [after]))).not.toBe('')
+})
+
+test.each(['一', '1', '阅读 1', '1分钟前', 'an ', 'vor '])('a megabyte of “%s” takes no time', (piece) => {
+  const started = performance.now()
+  withoutRelativeTimes(piece.repeat(1_000_000 / piece.length))
+  expect(performance.now() - started).toBeLessThan(5000)
 })
 
 test('a diff is told briefly, and an empty one not at all', () => {

@@ -14,11 +14,27 @@ const MAX_LINES = 2000
 const MAX_LINE_LENGTH = 300
 const MAX_SHOWN_LENGTH = 160
 
-const RELATIVE_TIMES = [
+const NUMERALS = '一二两兩三四五六七八九十几幾半'
+const AGO = [
+  `(?<![\\d第〇零${NUMERALS}])(?:\\d{1,3}|[${NUMERALS}]{1,3})\\s?`,
+  '(?:秒[钟鐘]?|分[钟鐘]|[个個]?(?:小[时時]|星期|礼拜|禮拜)|[个個]月|[天周週年])(?:之|以)?前',
+  // Else it is a deadline: 请提前30分钟前来取号.
+  '(?!(?!发布|更新|编辑|回复|评论|阅读|浏览|点击|访问|播放|在线|来自)\\p{Script=Han})',
+].join('')
+const READERS = [
+  '(?<=(?:阅读|浏览|点击|访问|播放)(?:[次人]?数|量)?\\s?[:：(（]?\\s?)\\d[\\d,.]*(?:\\s?[万亿]|[wk])?\\+?',
+  // Else it counts something else: 播放 24集, 阅读 12 期课程.
+  '(?![\\d,.%万亿wk+]|(?![次人])\\p{Script=Han}|\\s(?:[年月日天周集期章节页篇讲元%]|小时|分钟))',
+].join('')
+
+/** How long ago, and how many readers: a page changes both by itself. Texts of 1 MB meet these, so no run is tried twice. */
+const RELATIVE = [
   /\b(?:\d+|an?|one)\s+(?:sec|second|min|minute|hour|hr|day|week|month|year)s?\s+ago\b/gi,
-  /(?:\d+|[一二两兩三四五六七八九十几幾半]+)\s*[个個]?(?:[秒分][钟鐘]?|[时時]|小[时時]|[天日周週月年]|星期|礼拜|禮拜)(?:之|以)?前/g,
-  /[刚剛][刚剛才]/g,
   /\bvor\s+(?:\d+|eine[rm]?)\s+(?:sekunde|minute|stunde|tag|woche|monat|jahr)(?:e|en|n)?\b/gi,
+  new RegExp(AGO, 'gu'),
+  /[刚剛][刚剛才]/g,
+  /(?:今天|昨天|前天)(?=\s?\d{1,2}[:：]\d\d)/g,
+  new RegExp(READERS, 'gu'),
 ]
 
 export function collapseSpace(text: string): string {
@@ -36,7 +52,7 @@ export function pageLines(text: string): string[] {
 }
 
 export function withoutRelativeTimes(text: string): string {
-  return RELATIVE_TIMES.reduce((rest, phrase) => rest.replace(phrase, '<time>'), text)
+  return RELATIVE.reduce((rest, phrase) => rest.replace(phrase, '<time>'), text)
 }
 
 export function diffPage(before: readonly string[], after: readonly string[]): PageDiff {

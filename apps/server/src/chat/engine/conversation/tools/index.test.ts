@@ -45,29 +45,23 @@ async function toolsWith(options: ChatOptions = {}) {
 }
 
 describe('mail and calendar', () => {
-  const event = (more?: Partial<CalendarEvent>): CalendarEvent => ({
-    ...{ id: 'e', calendarId: 'primary', title: 'T', location: '', description: '', attendees: [] },
+  const told = (more?: Partial<CalendarEvent>) => ({
+    ...{ id: 'e', calendarId: 'primary', title: 'T', location: '', description: '' },
     ...{ start: '2026-01-02', end: '2026-01-03', allDay: true, timeZone: 'UTC' },
     ...more,
   })
+  const event = (more?: Partial<CalendarEvent>): CalendarEvent => ({ ...told(more), attendees: ['bo@example.com'] })
   const many = <Item>(count: number, item: (index: number) => Item) =>
     Array.from({ length: count }, (_, at) => item(at))
 
   it.each([
-    [
-      '22 guests',
-      [event({ attendees: many(22, (index) => `${index}`) })],
-      false,
-      [{ ...event({ attendees: many(20, (index) => `${index}`) }), moreAttendees: 2 }],
-      false,
-    ],
-    ['a page that has more', [event()], true, [event()], true],
-    ['25 events', many(25, () => event()), false, many(20, () => event()), true],
+    ['a page that has more', [event()], true, [told()], true],
+    ['25 events', many(25, () => event()), false, many(20, () => told()), true],
     [
       'an emoji at the cut',
       [event({ description: `${'x'.repeat(1999)}😀` })],
       false,
-      [event({ description: 'x'.repeat(1999) })],
+      [told({ description: 'x'.repeat(1999) })],
       true,
     ],
   ])('read_calendar: %s', async (_, found, more, events, truncated) => {
@@ -75,7 +69,7 @@ describe('mail and calendar', () => {
     const { call } = await toolsWith({ workspace: workspaceWith({ eventsPage }) })
     expect(await call('read_calendar', RANGE)).toEqual({
       ...{ calendarId: 'primary', ...RANGE, events, truncated },
-      note: expect.stringContaining('只含主日历'),
+      note: expect.stringContaining('不含参加的人'),
     })
   })
 
@@ -338,7 +332,8 @@ describe('cancel_pending_action', () => {
     [THREAD, 'awaiting_review', { status: 'cancelled' }],
     [THREAD, 'executing', { error: expect.stringContaining('不能撤回') }],
     ['another thread', 'awaiting_review', { error: zhCN.server.actionElsewhere }],
-    ['another thread', 'succeeded', { status: 'succeeded' }],
+    ['another thread', 'succeeded', { error: zhCN.server.actionNotFound }],
+    ['another thread', 'executing', { error: zhCN.server.actionNotFound }],
   ])('of %s, %s', async (threadId, status, result) => {
     const { call, actions, store } = await toolsWith()
     const { id } = await actions.propose(

@@ -51,14 +51,13 @@ export interface Mail {
 }
 
 const MAX_ITEMS = 20
-const MAX_GUESTS = 20
 const MAX_EVENT_LINE = 500
 const MAX_EVENT_DESCRIPTION = 2000
 const MAX_SNIPPET = 240
 
 /** What an empty or a full list doesn't tell. */
 const CALENDAR_GAPS =
-  '只含主日历；不含会议链接、是否重复、是否已谢绝。说好的事不一定放进了日历：用户问那天有什么事，就再用那天的日期（几号）搜对话和邮件。'
+  '只含主日历；不含参加的人、会议链接、是否重复、是否已谢绝。说好的事不一定放进了日历：用户问那天有什么事，就再用那天的日期（几号）搜对话和邮件。'
 
 const searchParameters = z.object({ query: z.string().trim().max(500) })
 export const threadParameters = z.object({ threadId: z.string().min(1).max(500) })
@@ -78,15 +77,13 @@ export function readCalendar(workspace: Pick<Workspace, 'eventsPage'>, turn: Tur
         truncated ||= text.length > units
         return head(text, units)
       }
-      const events = page.events.slice(0, MAX_ITEMS).map((event) => ({
+      const events = page.events.slice(0, MAX_ITEMS).map(({ attendees, ...event }) => ({
         // First, lest a long description stands between the two times.
         ...timeHere(event),
         ...event,
         title: cut(event.title, MAX_EVENT_LINE),
         location: cut(event.location, MAX_EVENT_LINE),
         description: cut(event.description, MAX_EVENT_DESCRIPTION),
-        attendees: event.attendees.slice(0, MAX_GUESTS),
-        ...(event.attendees.length > MAX_GUESTS && { moreAttendees: event.attendees.length - MAX_GUESTS }),
       }))
       return { calendarId: 'primary', ...range, note: CALENDAR_GAPS, truncated, events }
     },
@@ -94,7 +91,7 @@ export function readCalendar(workspace: Pick<Workspace, 'eventsPage'>, turn: Tur
 }
 
 /** Where the event has another clock than this computer: the user may be there by then, or take part from here. */
-function timeHere({ allDay, start, end }: CalendarEvent) {
+function timeHere({ allDay, start, end }: Pick<CalendarEvent, 'allDay' | 'start' | 'end'>) {
   if (allDay) return {}
   const timeZone = localTimeZone()
   const here = { start: inTimeZone(start, timeZone), end: inTimeZone(end, timeZone), timeZone }

@@ -37,7 +37,7 @@ test.each([
 ])('%s keeps %s characters of a result', async (name, kept) => {
   const long = 'x'.repeat(250_000)
   const result = await toolsFor('chat', [tool(name, long)])[0]?.execute({})
-  expect(result).toBe(kept ? `[已截断，原长 250000]\n${long.slice(0, kept)}` : long)
+  expect(result).toBe(kept ? `${long.slice(0, kept)}\n[已截断，原长 250000]` : long)
 })
 
 test('a list that is cut no longer says that it is whole', async () => {
@@ -53,21 +53,14 @@ test('nothing is made of a result that was cut, but it may be looked up', async 
 })
 
 test.each([
-  ['chat', 'prepare_email', /没有执行：.*create_routine/],
-  ['task', 'prepare_email', /没有执行：.*先告诉用户/],
-  ['task', 'finish_task', /summary/],
-] as const)('in a %s, %s refuses a wish that it has no argument for', async (entry, name, reason) => {
-  const [refusing] = toolsFor(entry, [{ ...tool(name), parameters: { properties: { subject: {} } } }])
-  await expect(refusing?.execute({ sendAt: '明天' })).rejects.toThrow(reason)
-})
-
-test.each([
-  ['read_calendar', { properties: {} }, { unused: expect.any(String), result: 'done' }],
-  ['mcp_mail_send', { properties: {} }, 'done'],
-  ['cu_click', {}, 'done'],
-])('%s is called with names that it may not have', async (name, parameters, result) => {
+  ['prepare_email', { properties: {} }, /没有执行：.*换别的工具，或者先告诉用户/],
+  ['read_calendar', { properties: {} }, /没有执行/],
+  ['mcp_mail_send', { properties: {} }, undefined],
+  ['cu_click', {}, undefined],
+])('%s is called with a name that it may not have', async (name, parameters, refusal) => {
   const [called] = toolsFor('chat', [{ ...tool(name, 'done'), parameters }])
-  expect(await called?.execute({ calendar: 'family' })).toEqual(result)
+  const answer = called?.execute({ sendAt: '明天' })
+  await (refusal ? expect(answer).rejects.toThrow(refusal) : expect(answer).resolves.toBe('done'))
 })
 
 const picture = { type: 'image', source: { type: 'data', value: 'A'.repeat(50) } }
@@ -75,10 +68,10 @@ const text = (content: string) => ({ type: 'text', content })
 
 test.each([
   ['an object that just fits', { a: '12' }, { a: '12' }],
-  ['an object one over', { a: '123' }, '[已截断，原长 11]\n{"a":"123"'],
+  ['an object one over', { a: '123' }, '{"a":"123"\n[已截断，原长 11]'],
   ['no result', undefined, undefined],
-  ['an emoji on the cut', '123456789😀', '[已截断，原长 11]\n123456789'],
-  ['parts', [text('12345'), picture, text('67890')], [text('[已截断，原长 11]\n12345\n6789'), picture]],
+  ['an emoji on the cut', '123456789😀', '123456789\n[已截断，原长 11]'],
+  ['parts', [text('12345'), picture, text('67890')], [text('12345\n6789\n[已截断，原长 11]'), picture]],
   ['parts without text', [picture], [text(''), picture]],
 ])('a budget of 10 and %s', (_, result, expected) => {
   expect(budgetResult(result, 10)).toEqual(expected)

@@ -6,7 +6,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { isPartList, textOf } from '../messages/content.ts'
 import { resultText } from './model-loop/tool-results.ts'
 import type { ToolDefinition } from './tool.ts'
-import { mindingUnknown, OR_TELL } from './unknown-arguments.ts'
+import { mindingUnknown } from './unknown-arguments.ts'
 import { checkWhole } from './written-back.ts'
 
 /** Who offers a tool: the agent of a chat turn, or that of a background task. */
@@ -127,30 +127,6 @@ export const READING_TOOLS: ReadonlySet<string> = new Set<ToolName>([
   'cu_computer_window',
 ])
 
-/** What these do can be done again, so a word afterwards isn't too late. */
-const REPEATABLE_TOOLS: ReadonlySet<string> = new Set<ToolName>([
-  'todo_write',
-  'set_plan',
-  'remember_memory',
-  'remember_fact',
-  'save_artifact',
-  'mkdir_computer',
-  'present_content',
-  'present_file',
-])
-
-const AT_ITS_TIME = '要到点再做，就用 create_routine；'
-/** What to do about a wish that the tool has no argument for. */
-const WAYS_OUT: Record<ToolEntry, Partial<Record<string, string>>> = {
-  chat: {
-    prepare_event: `日程不能重复，也没有自己的提醒：重复的日子数得清（比如这个月的几次），就一次次都建好；没有尽头的先建最近一次，并请用户在日历里设成重复；要提醒就用 create_routine；${OR_TELL}`,
-    prepare_email: AT_ITS_TIME + OR_TELL,
-    delegate_task: `${AT_ITS_TIME}要别的同学做，就用 send_to_agent；${OR_TELL}`,
-    send_to_agent: `要到点再做，就在 message 里请对方用 create_routine；${OR_TELL}`,
-  },
-  task: { ask_user: '其余的写进 question。', finish_task: '其余的写进 summary。' },
-} satisfies Record<ToolEntry, Partial<Record<ToolName, string>>>
-
 /** In characters, as JSON. */
 export const PAGE_BUDGET = 30_000
 export const RESULT_BUDGET = 40_000
@@ -172,18 +148,17 @@ const MAX_TOOLS = 125
  */
 export function toolsFor(entry: ToolEntry, tools: readonly ToolDefinition[]): ToolDefinition[] {
   const offered = tools.filter(({ name }) => entriesOf(name).includes(entry))
-  return offered
-    .filter(({ name }) => offered.length <= MAX_TOOLS || !name.startsWith('mcp_'))
-    .map((tool) => checkingNames(entry, tool))
-    .map(refusingCuts)
-    .map((tool) => ({ ...tool, execute: async (args) => budgetResult(await tool.execute(args), budgetOf(tool.name)) }))
-}
-
-/** A connected server knows its own arguments, and may take more than it has listed. */
-function checkingNames(entry: ToolEntry, tool: ToolDefinition): ToolDefinition {
-  if (tool.name.startsWith('mcp_')) return tool
-  const tellsAfterwards = READING_TOOLS.has(tool.name) || REPEATABLE_TOOLS.has(tool.name)
-  return mindingUnknown(tool, { tellsAfterwards, wayOut: WAYS_OUT[entry][tool.name] })
+  return (
+    offered
+      .filter(({ name }) => offered.length <= MAX_TOOLS || !name.startsWith('mcp_'))
+      // A connected server knows its own arguments, and may take more than it has listed.
+      .map((tool) => (tool.name.startsWith('mcp_') ? tool : mindingUnknown(tool)))
+      .map(refusingCuts)
+      .map((tool) => ({
+        ...tool,
+        execute: async (args) => budgetResult(await tool.execute(args), budgetOf(tool.name)),
+      }))
+  )
 }
 
 /** What a model copies from a shortened result isn't whole: no mail, document or task may be made of it. */
@@ -231,7 +206,6 @@ export function budgetResult(result: unknown, budget: number): unknown {
   return cut(isWhole ? resultText({ ...result, truncated: true }) : text, budget)
 }
 
-/** The mark stands in front: whoever reads a long list to its end has taken it for whole by then. */
 function cut(text: string, budget: number): string {
-  return text.length > budget ? `[已截断，原长 ${text.length}]\n${head(text, budget)}` : text
+  return text.length > budget ? `${head(text, budget)}\n[已截断，原长 ${text.length}]` : text
 }

@@ -132,19 +132,17 @@ export class ActionService {
     return decision === 'approve' ? this.#approve(owner, action) : this.#deny(owner, action)
   }
 
-  /**
-   * Takes back what a chat has proposed. The chat knows, so it isn't continued for it. What another chat or a task has
-   * proposed can only be told: it stays on its card.
-   */
+  /** Takes back what a chat has proposed. The chat knows, so it isn't continued for it. */
   async withdraw(owner: string, id: string, threadId: string, message = WITHDRAWN): Promise<ActionRecord> {
     const action = await this.#require(owner, id)
-    if (action.status === 'executing') throw new AppError(TOO_LATE_TO_WITHDRAW, 409)
-    if (action.status !== 'awaiting_review') return action
-    if (action.chat?.threadId !== threadId || action.taskId) {
-      if (actionExpired(action, this.#now())) return this.expireIfDue(owner, id)
-      throw new AppError(zhCN.server.actionElsewhere, 404)
+    const { status, chat, taskId } = action
+    if (chat?.threadId !== threadId || taskId) {
+      const isOpen = status === 'awaiting_review' && !actionExpired(action, this.#now())
+      throw new AppError(isOpen ? zhCN.server.actionElsewhere : zhCN.server.actionNotFound, 404)
     }
-    return (await this.#takeBack(owner, id, action.chat, message)) ?? this.withdraw(owner, id, threadId, message)
+    if (status === 'executing') throw new AppError(TOO_LATE_TO_WITHDRAW, 409)
+    if (status !== 'awaiting_review') return action
+    return (await this.#takeBack(owner, id, chat, message)) ?? this.withdraw(owner, id, threadId, message)
   }
 
   /** The action as it stands. An expiry that is due is stored first, so no decision under way can still overturn it. */

@@ -88,12 +88,12 @@ describe('in a thread', () => {
       ...message,
       metadata: { ...message.metadata, at: new Date(`2026-12-${time}`).toISOString() },
     })
-    const read = '字'.repeat(1001)
+    const read = '字'.repeat(2001)
     const page = { url: 'https://a.example/', tabId: 7, snapshotId: 's', documentKey: 'd', body: '页', axTargets: [] }
     const pageText = (more = {}) => JSON.stringify({ page: { ...page, elements: [{ index: 1 }], ...more } })
     const reads = [said('', 'progress', 'c', 'd'), result('c', read), result('d', pageText({ body: read }))]
     const sent = (messages: ChatMessage[]) => relevantHistory(messages).map(({ content }) => content)
-    const cut = `${'字'.repeat(300)}${zhCN.history.olderResult('r')}`
+    const cut = `${'字'.repeat(1000)}${zhCN.history.olderResult('r')}`
     const pastPage = (body: string) => JSON.stringify({ page: { url: page.url, tabId: 7, body } })
 
     test('of an action on a remote screen stays what was done, not where its picture was', () => {

@@ -10,8 +10,8 @@ import { findJson, mapTexts } from './browser-results.ts'
 import { findPage } from './browser-snapshot.ts'
 
 /** Up to this length a text stays whole. */
-const SHORT = 1000
-const KEPT = 300
+const SHORT = 2000
+const KEPT = 1000
 
 const WHOLE = Symbol('whole result')
 type Result = ChatMessage & { [WHOLE]?: ChatMessage }

@@ -9,7 +9,7 @@ import { type FoldingCollaborators, FoldingHistory, type FoldRequest, type Summa
 import { providerHistoryTokens } from './measure.ts'
 import { summarize } from './summarize.ts'
 
-const { record, lost, oldPicture, resultCut } = zhCN.history
+const { record, lost, oldScreenshot, resultCut } = zhCN.history
 
 function model(contextTokens: number): ResolvedModel {
   const profile = { kind: 'openai-compatible' as const, apiKeyRef: '', model: 'm', vision: true, thinking: false }
@@ -209,7 +209,7 @@ describe('within a turn', () => {
     expect(await history.foldInTurn(request, messages.slice(0, 5), unfolded())).toBeUndefined()
     const fold = await history.foldInTurn(request, messages, unfolded())
     const results = fold?.messages.filter(({ role }) => role === 'tool').map(({ content }) => content)
-    expect(results).toEqual([oldPicture, oldPicture, JSON.stringify([picture])])
+    expect(results).toEqual([oldScreenshot, oldScreenshot, JSON.stringify([picture])])
     expect(fold?.state).toEqual(unfolded())
     expect(prompts).toEqual([])
   })

@@ -7,7 +7,7 @@ import { withNewestPhotos, withNewestPictures } from './pictures.ts'
 
 const picture: ContentPart = { type: 'image', source: { type: 'data', value: 'AAAA', mimeType: 'image/png' } }
 const screenshot = JSON.stringify([{ type: 'text', content: '桌面' }, picture])
-const replaced = `桌面\n${zhCN.history.oldPicture}`
+const replaced = `桌面\n${zhCN.history.oldScreenshot}`
 
 test('only the last message with pictures keeps them, and the pages can still read the others', () => {
   const messages: ChatMessage[] = [
@@ -22,7 +22,7 @@ test('only the last message with pictures keeps them, and the pages can still re
 
   expect(MessageSchema.parse(photo).content).toEqual([
     { type: 'text', text: '看' },
-    { type: 'text', text: zhCN.history.oldPicture },
+    { type: 'text', text: zhCN.history.oldScreenshot },
   ])
   expect(old).toEqual({ id: 'old', role: 'tool', toolCallId: 'a', content: replaced })
   expect(rest).toEqual(messages.slice(2))
@@ -44,6 +44,6 @@ test('of years of photos a page gets the newest', () => {
   })
   const messages = [photo('a'), photo('b'), photo('c')]
   const [oldest, ...newest] = withNewestPhotos(messages)
-  expect(oldest?.content).toEqual([{ type: 'text', text: zhCN.history.oldPicture }])
+  expect(oldest?.content).toEqual([{ type: 'text', text: zhCN.history.oldScreenshot }])
   expect(newest.every((message, index) => message === messages[index + 1])).toBe(true)
 })

@@ -49,7 +49,7 @@ export function pictureBytes(item: Item): number {
  * Of its pictures only the last stay that make up at most `bytes`. An item without pictures is returned itself. A result
  * kept as JSON text becomes plain text when it has none left.
  */
-export function withoutPictures<T extends Item>(item: T, inTheirPlace = zhCN.history.oldPicture, bytes = 0): T {
+export function withoutPictures<T extends Item>(item: T, inTheirPlace = zhCN.history.oldScreenshot, bytes = 0): T {
   const parts = partsOf(item)
   if (!parts?.some(isPicture)) return item
   // In `text`, not `content`: a recovered message goes to the pages, whose client refuses a text part without it.

@@ -69,7 +69,7 @@ test('a restart takes older screenshots, but none of the pictures that the user 
     picture('AAAA'),
     '1',
     picture('BBBB'),
-    zhCN.history.oldPicture,
+    zhCN.history.oldScreenshot,
     JSON.stringify(picture('DDDD')),
   ])
 })

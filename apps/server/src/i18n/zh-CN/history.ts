@@ -35,7 +35,7 @@ export const history = {
   /** Stands before what the user has said: there, "tomorrow" means the day after this. */
   saidAt: (time: Date, zone: string) => `【${dateAndTime(time, zone)}】`,
   image: '［图片］',
-  oldPicture: '［较早的图片，已省略。是截图就重新截一张；是用户发来的，就请用户再发一次，不要凭印象说］',
+  oldScreenshot: '［较早的图片，已省略。是截图就重新截一张；是用户发来的，就请用户再发一次，不要凭印象说］',
   clipped: '……（已截断）',
   clippedMiddle: '……（中间已截断）……',
   /** Stands where an old result was cut. A text that holds it isn't whole, so nothing may write it back. */

@@ -113,7 +113,7 @@ test('no model is sent all the photos of a long thread, and a new one rarely cha
     shown.push(JSON.stringify(model.shown()).split('base64').length - 1)
   }
   expect(shown).toEqual([8, 5, 6, 8])
-  expect(JSON.stringify(model.shown()).split(zhCN.history.oldPicture)).toHaveLength(5)
+  expect(JSON.stringify(model.shown()).split(zhCN.history.oldScreenshot)).toHaveLength(5)
 })
 
 test('of the photos of one message as many are shown as the provider takes', async () => {

@@ -51,7 +51,7 @@ export class TurnPictures {
       const bytes = allowed.get(message.id)
       if (bytes === undefined) return message
       const wasRefused = Number.isFinite(tooMany) || refused.has(message.id)
-      return withoutPictures(message, wasRefused ? zhCN.models.imageRefused : zhCN.history.oldPicture, bytes)
+      return withoutPictures(message, wasRefused ? zhCN.models.imageRefused : zhCN.history.oldScreenshot, bytes)
     }
   }
 

@@ -117,7 +117,7 @@ export class Answer {
     return this.#blocks.flatMap((block): AssistantPart[] => {
       const { text, signature: providerOptions } = block
       if (block.type === 'call') return [{ ...callPart(toolCall(block)), providerOptions }]
-      return text.trim() || providerOptions ? [{ type: block.type, text, providerOptions }] : []
+      return text.trim() || providerOptions ? [{ type: block.type, text: text.toWellFormed(), providerOptions }] : []
     })
   }
 

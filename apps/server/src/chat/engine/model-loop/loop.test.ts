@@ -204,10 +204,17 @@ describe('tool results', () => {
     expect(lastSent(provider).map(({ content }) => content)).toEqual([imageOmitted, null, `a\n${imageOmitted}`])
   })
 
-  test('a name that the model made up goes back in a form that providers accept', async () => {
-    await using provider = await scriptedProvider([{ toolCalls: [{ name: 'multi_tool_use.parallel' }] }, 'Done'])
+  test('a call that the model made up goes back in a form that providers accept', async () => {
+    const id = 'c'.repeat(41)
+    const madeUp = { name: `multi_tool_use.${'x'.repeat(64)}`, args: '{"words": "half \\ud83d"}', id }
+    await using provider = await scriptedProvider([{ text: 'half \ud83d', toolCalls: [madeUp] }, 'Done'])
     await modelTurn({ model: provider.model() })
-    expect(lastSent(provider)[1]?.tool_calls).toMatchObject([{ function: { name: 'multi_tool_use_parallel' } }])
+    const [, answer, result] = lastSent(provider)
+    const [call] = answer?.tool_calls ?? []
+    expect(answer?.content).toBe('half \ufffd')
+    expect(call?.function).toEqual({ name: `multi_tool_use_${'x'.repeat(49)}`, arguments: '{"words":"half \ufffd"}' })
+    expect(call?.id).toMatch(/^[\da-f]{40}$/)
+    expect(result?.tool_call_id).toBe(call?.id)
   })
 
   test('a tool that is called without its prefix is named in full', async () => {

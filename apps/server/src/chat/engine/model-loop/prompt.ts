@@ -4,7 +4,9 @@ import type {
   LanguageModelV4TextPart,
   LanguageModelV4ToolResultOutput,
 } from '@ai-sdk/provider'
-import { isRecord } from '#core/util/json.ts'
+import { jsonb } from '#core/db/store.ts'
+import { sha256Hex } from '#core/util/hash.ts'
+import { isRecord, parseJson } from '#core/util/json.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Content, type MediaPart, parsePartList, partText, textOf } from '../../messages/content.ts'
 import type { ChatMessage, ToolCall } from '../../messages/types.ts'
@@ -19,6 +21,10 @@ const PICTURES = [
   { mediaType: 'image/gif', beginning: /^R0lGOD/ },
   { mediaType: 'image/webp', beginning: /^UklGR.{7}RUJQ/ },
 ]
+
+/** Of a tool's name and a call's id: some providers take no longer ones. */
+const MAX_NAME_LENGTH = 64
+const MAX_ID_LENGTH = 40
 
 interface PromptOptions {
   vision: boolean
@@ -46,7 +52,8 @@ export function toPrompt(system: string, messages: readonly ChatMessage[], optio
     } else if (role === 'tool') {
       reasoning = ''
       const toolName = toolNames.get(toolCallId) ?? ''
-      const result = { type: 'tool-result', toolCallId, toolName, output: toolOutput(content, options) } as const
+      const output = toolOutput(content, options)
+      const result = { type: 'tool-result', toolCallId: shortId(toolCallId), toolName, output } as const
       // Gemini wants the results of one step in one message.
       const last = prompt.at(-1)
       if (last?.role === 'tool') last.content.push(result)
@@ -56,15 +63,21 @@ export function toPrompt(system: string, messages: readonly ChatMessage[], optio
   return prompt
 }
 
-/** Arguments that are no JSON object go back as an empty one, or some providers refuse the whole history. */
+/** For half an emoji, or arguments that are no object, some providers would refuse every later turn too. */
 export function callPart({ id, function: { name, arguments: text } }: ToolCall): AssistantPart {
-  const input = parseArguments(text)
-  return { type: 'tool-call', toolCallId: id, toolName: plainName(name), input: isRecord(input) ? input : {} }
+  const args = parseArguments(text)
+  const input = isRecord(args) ? parseJson(jsonb(args) ?? '') : {}
+  return { type: 'tool-call', toolCallId: shortId(id), toolName: plainName(name), input }
 }
 
-/** A model may make up a name such as "functions.search", which providers refuse in every later history. */
+/** A model may make up a name such as "functions.search", or one without end. */
 function plainName(name: string): string {
-  return name.replace(/[^\w-]/g, '_')
+  return name.replace(/[^\w-]/g, '_').slice(0, MAX_NAME_LENGTH)
+}
+
+/** Another model of the same thread may have given longer ones. */
+function shortId(callId: string): string {
+  return callId.length > MAX_ID_LENGTH ? sha256Hex(callId).slice(0, MAX_ID_LENGTH) : callId
 }
 
 function assistantParts({ content, toolCalls = [] }: ChatMessage, reasoning: string): AssistantPart[] {

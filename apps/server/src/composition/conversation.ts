@@ -4,8 +4,6 @@ import { routinesSection, routineTools } from '#background/routines/tools.ts'
 import { Classmates } from '#chat/agents/classmates/index.ts'
 import { type CreateConversationAgent, conversationAgents } from '#chat/engine/conversation/index.ts'
 import type { ToolFamilies } from '#chat/engine/conversation/tools/families.ts'
-import { textOf } from '#chat/messages/content.ts'
-import { isFromUser } from '#chat/messages/types.ts'
 import { conversationSearch } from '#chat/threads/search.ts'
 import { conversationTools } from '#chat/threads/search-tools.ts'
 import { todoTools } from '#chat/threads/todo-tool.ts'
@@ -114,10 +112,6 @@ function toolFamilies(built: Built): ToolFamilies {
       tools: (turn) =>
         connectionTools(built.connections, {
           ...turn,
-          typedHere: async () => {
-            const messages = turn.threadId ? await threads.messages(turn.owner, turn.threadId) : []
-            return messages.flatMap((message) => (isFromUser(message) ? textOf(message.content, '\n') : [])).reverse()
-          },
           switchedOff: async () => [
             ...(config.googleWorkspace ? [] : [zhCN.mcp.workspaceOff]),
             ...((await canSearch(built, turn.owner)) ? [] : [zhCN.mcp.searchOff + instead]),

@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto'
 import type { ConnectionWait } from '#chat/agents/classmates/types.ts'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
-import { isSecretField, rememberSecret } from '#core/log/index.ts'
+import { isSecretField, rememberTyped } from '#core/log/index.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { SerialQueues } from '#core/util/serial.ts'
@@ -56,7 +56,7 @@ export const MAX_REASON_CHARS = 500
 
 const LIFETIME_MS = 3_600_000
 const NO_CONFIGURATION =
-  '用户本轮没有提供可读取的 MCP 配置。若用户说的是仓库，请用 find_extension 查实际仓库、inspect_extension 读取并 install_extension 自动配置，不要让用户粘贴配置。若前面的连接卡还等着用户，请用户点那张卡。'
+  '用户本轮没有提供可读取的 MCP 配置。配置在更早的消息里，就请用户把它连同要求再贴一次。若用户说的是仓库，请用 find_extension 查实际仓库、inspect_extension 读取并 install_extension 自动配置，不要让用户粘贴配置。若前面的连接卡还等着用户，请用户点那张卡。'
 
 export class ConnectionCards {
   readonly #options: ConnectionCardsOptions
@@ -229,7 +229,7 @@ export class ConnectionCards {
     fields: FieldValues = {},
   ): Promise<PublicCard> {
     this.#options.connections.checkOwner(owner)
-    for (const value of Object.values(fields)) rememberSecret(value)
+    for (const [field, value] of Object.entries(fields)) rememberTyped(field, value)
     return this.#locks.run(`configuration:${cardId}`, async () => {
       const stale = new AppError('这张配置卡已失效，请重新发起连接。', 409)
       const card = await this.#store.get(owner, CONNECTION_CARDS, cardId)

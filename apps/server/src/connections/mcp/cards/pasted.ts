@@ -31,17 +31,6 @@ export function onlyAsksToConnect(message: string): boolean {
   return rest !== undefined && (isSilent(rest) || isPlainRequest(rest))
 }
 
-/** Also when it is broken off, or can't be read. */
-export function holdsConfiguration(message: string): boolean {
-  return KEYWORD.test(message)
-}
-
-/** None when it can't be read. */
-export async function configuredServers(message: string): Promise<string[]> {
-  const place = configurationIn(message)
-  return place ? [...(await read(place.configuration).catch(() => new Map())).keys()] : []
-}
-
 /** The object that encloses "mcpServers" in a message, and the message around it. */
 function configurationIn(text: string): { configuration: string; before: string; after: string } | undefined {
   const keyword = text.search(KEYWORD)

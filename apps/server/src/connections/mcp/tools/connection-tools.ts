@@ -7,20 +7,18 @@ import type { ToolName } from '#chat/engine/tool-registry.ts'
 import { AppError } from '#core/errors.ts'
 import { head } from '#core/util/text.ts'
 import { MAX_CARD_SERVICES, MAX_REASON_CHARS } from '../cards/cards.ts'
-import { configuredServers, holdsConfiguration, onlyAsksToConnect } from '../cards/pasted.ts'
+import { onlyAsksToConnect } from '../cards/pasted.ts'
 import type { CardContext, PublicCard } from '../cards/types.ts'
 import type { Connections } from '../service/connections.ts'
 import { borrowedNames } from '../service/definitions.ts'
 import { nameWithoutHost } from '../service/shown-name.ts'
-import { type ConnectionItem, CUSTOM_SERVICE, OWN_CATEGORY } from '../service/types.ts'
+import { type ConnectionItem, OWN_CATEGORY } from '../service/types.ts'
 import { callMcpTool, type McpToolContext } from './mcp-tools.ts'
 import { answers, descriptions } from './texts.ts'
 
 export interface ConnectionToolContext extends CardContext, McpToolContext, Pick<ToolContext, 'ownWords'> {
   /** The message or the task's prompt, whoever wrote it. */
   userText: string
-  /** What the user has typed in this conversation, this message too. Newest first. */
-  typedHere(): Promise<string[]>
   /** A card waits for the user. The turn or the run should end after this step. */
   onWaiting(card: PublicCard): void | Promise<void>
   /** What the server could do itself, had the user switched it on, and how they do that. */
@@ -133,10 +131,8 @@ async function requestConnection(
   }
   if (await connectWithTypedKey(connections, context, services)) return connected(services, answers.keySaved)
 
-  const isElsewhere = services.includes(CUSTOM_SERVICE) && ownWords !== undefined && !holdsConfiguration(ownWords)
-  const earlier = isElsewhere ? await earlierConfiguration(connections, context) : undefined
   let card = await cards.request(context, services, reason, signal, {
-    configuration: earlier ?? userText,
+    configuration: userText,
     requireConfiguration: true,
   })
   signal.throwIfAborted()
@@ -148,18 +144,6 @@ async function requestConnection(
   if (card.state === 'cancelled') return { card, status: 'cancelled', message: answers.cancelled }
   await context.onWaiting(card)
   return { card, status: 'waiting_connection', message: answers.cardShown }
-}
-
-/**
- * "好，连上" may follow the message with the configuration. It then takes a click, whatever it says. Once that is
- * connected, the user means another.
- */
-async function earlierConfiguration(connections: Services, { owner, typedHere }: ConnectionToolContext) {
-  const last = (await typedHere()).find(holdsConfiguration)
-  if (last === undefined) return undefined
-  const [wanted, known] = [await configuredServers(last), await connections.find(owner)]
-  const isConnected = (name: string) => known.some(({ id, state }) => id === name && state === 'connected')
-  return wanted.length > 0 && wanted.every(isConnected) ? undefined : last
 }
 
 async function connectWithTypedKey(

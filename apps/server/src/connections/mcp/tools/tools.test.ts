@@ -31,7 +31,6 @@ async function setUp(handWritten?: object) {
     signal: new AbortController().signal,
     before: vi.fn(async () => {}),
     confirm: confirmIn('r'),
-    typedHere: async (): Promise<string[]> => [],
     onWaiting: vi.fn(),
     switchedOff: async () => [],
     sourceOf: async (id: string) => (id.startsWith('ext_') ? 'https://github.com/acme/shop' : undefined),
@@ -250,21 +249,6 @@ test('a key that comes with the address of an added service connects it at once'
   const connect = `连接 ${remote.url} ，key 是 the-typed-key`
   expect(await request('own', typed(`这段话什么意思：${connect}`))).toMatchObject({ status: 'waiting_connection' })
   expect(await request('own', { ...typed(connect), userMessageId: 'm2' })).toMatchObject({ message: answers.keySaved })
-})
-
-test('a configuration of an earlier message is not asked for again, but takes a click', async () => {
-  const { request } = await setUp()
-  const config = pasted({ own: { url: (await remoteServer()).url } })
-  const typedHere = async () => ['好，连上', `先看看：${config}`, pasted({ older: { command: 'x' } })]
-  expect(await request('custom', { ...typed('好，连上'), typedHere })).toMatchObject({
-    status: 'waiting_connection',
-    card: { configuredServices: ['own'], configurationReady: true },
-  })
-  expect(await request('custom', { userText: '好，连上', typedHere, userMessageId: 'm2' })).toHaveProperty('error')
-
-  expect(await request('custom', { ...typed(config), userMessageId: 'm3' })).toMatchObject({ status: 'connected' })
-  const another = { ...typed('再连一下公司的 OA'), typedHere, userMessageId: 'm4' }
-  expect(await request('custom', another)).toHaveProperty('error')
 })
 
 test('a configuration that the user pastes connects at once, and is not resumed', async () => {

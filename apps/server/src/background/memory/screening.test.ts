@@ -22,6 +22,11 @@ test.each([
   '護照在抽屜',
   '手机 １３８１２３４５６７８',
   'pin is 1234',
+  'ABCD-1234-EFGH-5678-IJKL',
+  '恢复码 4821-tiger-lamp-river-9032',
+  'https://files.example/s/weekly-report-2026-Q4',
+  '~/keys/a1B2c3D4e5F6g7H8i9J0k1',
+  'abcdefghijklmnopqrst1.pem',
 ])('%s is a secret', (text) => expect(isSecret(text)).toBe(true))
 
 test.each([
@@ -30,6 +35,12 @@ test.each([
   'internationalization-friendly',
   'a token of thanks',
   'pin it, spinning 1234',
+  '周报在 ~/Documents/weekly-report-2026-Q4',
+  '模板是 annual_summary_20261226_v2.docx',
+  '邮箱 zhang-xiaoming-work-2026@mail.example',
+  '女儿喜欢绕口令',
+  '保护照片的文件夹',
+  '用户在读密码学',
 ])('%s is none', (text) => expect(isSecret(text)).toBe(false))
 
 test.each([

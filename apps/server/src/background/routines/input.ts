@@ -50,7 +50,7 @@ const routineInputSchema = fields.refine((input) => triggersIn(input) === 1, tex
 const routinePatchSchema = fields.partial().refine((patch) => triggersIn(patch) <= 1, texts.oneWhen)
 
 /** All of a routine that its owner decides. */
-export type RoutineSettings = Pick<Routine, 'name' | 'prompt' | 'tz' | 'fixedTz' | 'enabled'> & Timing & Wait
+export type RoutineSettings = Pick<Routine, 'name' | 'prompt' | 'tz' | 'enabled'> & Timing & Wait
 type Timing = Pick<Routine, 'trigger' | 'cron' | 'runAt' | 'nextRunAt'>
 type Wait = Pick<Routine, 'until' | 'mailQuery'>
 
@@ -59,7 +59,7 @@ export function newSettings(input: unknown, now: Date): RoutineSettings {
   const given = validated(routineInputSchema, input)
   const { name, prompt, tz = localTimeZone(), enabled = true } = given
   const timing = newTiming(given, tz, now)
-  return settled({ name, prompt, tz, fixedTz: given.tz !== undefined, enabled, ...timing, ...waitOf(timing, given) })
+  return settled({ name, prompt, tz, enabled, ...timing, ...waitOf(timing, given) })
 }
 
 export function parsePatch(input: unknown): RoutinePatch {
@@ -73,8 +73,7 @@ export function patchedSettings(stored: Routine, patch: RoutinePatch, now: Date)
   const isMoved = triggersIn(patch) > 0
   const { enabled = stored.enabled || (isMoved && hasFiredOnce(stored)) } = patch
   const timing = isMoved ? newTiming(patch, tz, now) : keptTiming(stored, patch, now)
-  const fixedTz = stored.fixedTz || patch.tz !== undefined
-  return settled({ name, prompt, tz, fixedTz, enabled, ...timing, ...waitOf(timing, patch, stored) })
+  return settled({ name, prompt, tz, enabled, ...timing, ...waitOf(timing, patch, stored) })
 }
 
 function newTiming(when: RoutinePatch, tz: string, now: Date): Timing {

@@ -191,58 +191,23 @@ describe('on time', () => {
     expect((await tasks())[0]?.prompt.includes('「读研」已勾：简历，没勾：推荐信')).toBe(isTold)
   })
 
-  test('whoever travels is reminded at the same hours there, but not of what has a zone of its own', async () => {
+  test('reminders keep the hours of the zone that they were made in, and the check-in those of the computer', async () => {
     const bench = await backgroundBench()
-    await bench.agents.ensureDefault(owner)
     onTestFinished(() => void vi.unstubAllEnvs())
-    vi.stubEnv('TZ', 'Asia/Shanghai')
-    const evening = new Date('2030-01-05T12:00:00Z')
-    await bench.routineRuns.fireDue(evening)
-    const daily = { prompt: '提醒', cron: '30 7 * * *' }
-    for (const input of [
-      { ...daily, name: '吃药' },
-      { ...daily, name: '看盘', tz: 'Asia/Shanghai' },
-      { ...daily, name: '关着的', enabled: false },
-      { name: '接机', prompt: '提醒', at: '2030-01-06T20:00' },
-    ]) {
-      await bench.routines.create(owner, input, 'default', evening)
-    }
     vi.stubEnv('TZ', 'Europe/Berlin')
-    await bench.routineRuns.fireDue(evening)
-    const next = (await bench.routines.list(owner)).map(({ name, nextRunAt }) => [name, nextRunAt?.toISOString()])
-    expect(Object.fromEntries(next)).toEqual({
-      吃药: '2030-01-06T06:30:00.000Z',
-      看盘: '2030-01-05T23:30:00.000Z',
-      关着的: undefined,
-      接机: '2030-01-06T12:00:00.000Z',
-    })
-    const { tz, nextRunAt } = await bench.routines.get(owner, CHECK_IN_ROUTINE)
-    expect([tz, nextRunAt?.toISOString()]).toEqual(['Europe/Berlin', '2030-01-06T08:00:00.000Z'])
+    await bench.agents.ensureDefault(owner)
+    const noon = new Date('2030-01-05T12:00Z')
+    await bench.routineRuns.fireDue(noon)
+    const pills = { name: '吃药', prompt: '提醒', cron: '30 7 * * *' }
+    const { id } = await bench.routines.create(owner, pills, 'default', noon)
+    vi.stubEnv('TZ', 'Asia/Shanghai')
+    await bench.routineRuns.fireDue(noon)
+    const next = async (routine: string) => (await bench.routines.get(owner, routine)).nextRunAt
+    expect([await next(id), await next(CHECK_IN_ROUTINE)]).toEqual([
+      new Date('2030-01-06T06:30Z'),
+      new Date('2030-01-06T01:00Z'),
+    ])
   })
-
-  test.each([
-    ['Europe/Berlin', 'Asia/Shanghai', '2030-01-07T05:00Z', ['2030-01-07T07:30', '2030-01-07T10:00']],
-    ['Asia/Shanghai', 'Europe/Berlin', '2030-01-07T05:00Z', []],
-    ['Asia/Shanghai', 'Europe/Berlin', '2030-01-07T07:00Z', ['2030-01-07T07:30']],
-  ])(
-    'a flight from %s to %s that ends at %s skips no morning, and repeats none: %j',
-    async (from, to, landing, due) => {
-      const bench = await backgroundBench()
-      onTestFinished(() => void vi.unstubAllEnvs())
-      vi.stubEnv('TZ', from)
-      await bench.agents.ensureDefault(owner)
-      const sunday = new Date('2030-01-06T12:00Z')
-      await bench.routineRuns.fireDue(sunday)
-      for (const cron of ['30 7 * * *', '0 10 * * 1']) {
-        await bench.routines.create(owner, { name: cron, prompt: '提醒', cron }, 'default', sunday)
-      }
-      vi.stubEnv('TZ', to)
-      await bench.routineRuns.fireDue(new Date(landing))
-      const tasks = (await bench.store.list(owner, TASKS)).filter(({ title }) => title.includes('*'))
-      const told = tasks.map(({ prompt }) => prompt.match(/(?<=定在 )[^；]*/)?.[0]).sort()
-      expect(told).toEqual(due.map((time) => dateAndTime(new Date(`${time}Z`), 'UTC')))
-    },
-  )
 
   test('a schedule that has no next time switches its routine off', async () => {
     const { bench, routine } = await withRoutine({ cron: '*/10 * * * *' })

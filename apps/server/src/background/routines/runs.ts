@@ -20,7 +20,7 @@ import type { Tasks } from '../tasks/tasks.ts'
 import { isFinished, isWaiting, TASKS, type Task, taskIdOf } from '../tasks/types.ts'
 import { MailWatch } from './mail-watch.ts'
 import { type Circumstances, type PreviousRun, runPrompt } from './run-prompt.ts'
-import { isTimeZone, latestRun, nextRun, skippedRun } from './schedule.ts'
+import { latestRun, nextRun } from './schedule.ts'
 import type { Routines } from './store.ts'
 import { type Routine, RoutineRefusedError } from './types.ts'
 
@@ -63,7 +63,6 @@ export class RoutineRuns {
    */
   async fireDue(now = new Date()): Promise<Date | undefined> {
     await this.#ensureCheckIns(now).catch(failedCheckIn)
-    await this.#followComputer(now)
     await this.#bringForward(now)
     for (const routine of await this.#options.routines.due(now)) {
       const scheduledFor = routine.nextRunAt ?? now
@@ -133,21 +132,6 @@ export class RoutineRuns {
     for (const routine of await this.#options.routines.later(now)) {
       const next = nextOf(routine, now)
       if (next && routine.nextRunAt && next < routine.nextRunAt) await this.#options.routines.reschedule(routine, next)
-    }
-  }
-
-  /**
-   * Whoever travels is reminded at the same hours there. An hour that the journey has skipped is due at once, and one that
-   * was due during it waits if it is still to come there. A single run keeps its instant.
-   */
-  async #followComputer(now: Date): Promise<void> {
-    const { routines } = this.#options
-    const tz = localTimeZone()
-    if (!isTimeZone(tz)) return
-    for (const routine of await routines.leftBehind(tz)) {
-      const next = nextOf({ ...routine, tz }, now)
-      const skipped = next && routine.nextRunAt && skippedRun(routine.cron, routine.nextRunAt, zoneOf(routine), tz, now)
-      await routines.moveTo(routine, tz, skipped ?? next ?? routine.nextRunAt)
     }
   }
 

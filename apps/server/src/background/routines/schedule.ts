@@ -49,12 +49,6 @@ export function latestRun(cron: string, tz: string, at: Date): Date | undefined 
   return new Cron(cron, { ...CRON_DIALECT, timezone: tz }).previousRuns(1, justAfter)[0]
 }
 
-/** The latest time in the zone `to`, if its clocks are past the one at which `next` was to come in the zone `from`. */
-export function skippedRun(cron: string, next: Date, from: string, to: string, now: Date): Date | undefined {
-  const latest = latestRun(cron, to, now)
-  return latest && wallTime(latest, to) >= wallTime(next, from) ? latest : undefined
-}
-
 /** The first run of a schedule whose runs keep their distance. */
 export function checkSchedule(cron: string, tz: string, from: Date): Date {
   const first = nextRun(cron, tz, from)
@@ -123,11 +117,6 @@ function instantOf(at: string, tz: string): number {
   const instant = wall - offsetAt(wall - offsetAt(wall, tz), tz)
   if (instant + offsetAt(instant, tz) !== wall) throw new RoutineRefusedError(texts.skippedByDst)
   return instant
-}
-
-/** As if the zone's clocks showed UTC. Such times compare as the clocks do. */
-function wallTime(time: Date, timeZone: string): number {
-  return time.getTime() + offsetAt(time.getTime(), timeZone)
 }
 
 /** How far the zone's clocks are ahead of UTC at a whole second, in milliseconds. */

@@ -35,8 +35,8 @@ const MINUTE_MS = 60_000
 const LISTED = `id <> '${CHECK_IN_ROUTINE}' and not ${FIRED_ONCE}`
 const THAT_ONE = 'owner = $1 and id = $2 and agent_id = coalesce($3, agent_id)'
 const COLUMNS = `id, owner, agent_id as "agentId", name, prompt, trigger_kind as trigger, cron, run_at as "runAt", tz,
-  fixed_tz as "fixedTz", until, mail_query as "mailQuery", enabled, last_run_at as "lastRunAt", next_run_at as "nextRunAt", created_at as "createdAt", updated_at as "updatedAt"`
-const SETTINGS = 'name, prompt, trigger_kind, cron, run_at, tz, enabled, next_run_at, fixed_tz, until, mail_query'
+  until, mail_query as "mailQuery", enabled, last_run_at as "lastRunAt", next_run_at as "nextRunAt", created_at as "createdAt", updated_at as "updatedAt"`
+const SETTINGS = 'name, prompt, trigger_kind, cron, run_at, tz, enabled, next_run_at, until, mail_query'
 
 export class Routines {
   readonly #store: RoutinesOptions['store']
@@ -68,7 +68,7 @@ export class Routines {
     const settings = newSettings(this.#store.cleanRecord(owner, input), now)
     const { rows } = await this.#store.query<Routine>(
       `insert into routines (owner, id, agent_id, ${SETTINGS})
-       select $1, $2, $3, $4, $5, $6, $7, $8::timestamptz, $9, $10::boolean, $11::timestamptz, $12::boolean, $13, $14
+       select $1, $2, $3, $4, $5, $6, $7, $8::timestamptz, $9, $10::boolean, $11::timestamptz, $12, $13
        where (select count(*) from routines where owner = $1 and ${LISTED}) < ${MAX_ROUTINES}
        returning ${COLUMNS}`,
       [owner, randomUUID(), agentId, ...valuesOf(settings)],
@@ -107,7 +107,7 @@ export class Routines {
       const stored = found(await select(query, `${THAT_ONE} for update`, [owner, id, agentId]))
       const settings = patchedSettings(stored, patch, now)
       const { rows } = await query<Routine>(
-        `update routines set (${SETTINGS}) = ($3, $4, $5, $6, $7, $8, $9, $10, $11, $12, $13), updated_at = now()
+        `update routines set (${SETTINGS}) = ($3, $4, $5, $6, $7, $8, $9, $10, $11, $12), updated_at = now()
          where owner = $1 and id = $2 returning ${COLUMNS}`,
         [owner, id, ...valuesOf(settings)],
       )
@@ -228,27 +228,6 @@ export class Routines {
     )
   }
 
-  // Travelling.
-
-  /** Those that follow the computer, and that it has left behind in another zone. The check-in, which tells where, is last. */
-  leftBehind(tz: string): Promise<Routine[]> {
-    return select(
-      this.#store.query,
-      `tz <> $1 and (id = $2 or cron <> '' and not fixed_tz and (owner, tz) in (
-         select owner, tz from routines where id = $2)) order by id = $2`,
-      [tz, CHECK_IN_ROUTINE],
-    )
-  }
-
-  /** Unless the user has moved it meanwhile. */
-  async moveTo({ owner, id, tz: from }: Pick<Routine, 'owner' | 'id' | 'tz'>, tz: string, next: Date | null) {
-    await this.#store.query(
-      `update routines set tz = $4, next_run_at = case when enabled then $5::timestamptz end
-       where owner = $1 and id = $2 and tz = $3 and (not fixed_tz or id = '${CHECK_IN_ROUTINE}')`,
-      [owner, id, from, tz, next],
-    )
-  }
-
   // Webhooks.
 
   /** Whoever owns it: a caller from outside knows only the id. */
@@ -336,6 +315,6 @@ function found([routine]: Routine[]): Routine {
 
 /** In the order of `SETTINGS`. */
 function valuesOf(settings: RoutineSettings): SqlValue[] {
-  const { name, prompt, trigger, cron, runAt, tz, enabled, nextRunAt, fixedTz, until, mailQuery } = settings
-  return [name, prompt, trigger, cron, runAt, tz, enabled, nextRunAt, fixedTz, until, mailQuery]
+  const { name, prompt, trigger, cron, runAt, tz, enabled, nextRunAt, until, mailQuery } = settings
+  return [name, prompt, trigger, cron, runAt, tz, enabled, nextRunAt, until, mailQuery]
 }

@@ -13,8 +13,6 @@ export interface Routine {
   cron: string
   runAt: Date | null
   tz: string
-  /** It was given one, and keeps it when the computer travels. */
-  fixedTz: boolean
   /** In words: what it waits for, or its last day. A run that finds this come ends it. Only one that repeats has this. */
   until: string | null
   /** A run begins only when a mail has come that this search finds. Only one that repeats has this. */

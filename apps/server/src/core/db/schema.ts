@@ -234,7 +234,7 @@ export const migrations: readonly Migration[] = [
     `create index if not exists actions_of_chat on records (owner, (data->'chat'->>'threadId'))
       where kind = 'actions'`,
   ],
-  // 30: routines that wait for something, and those that don't follow the computer to another time zone
+  // 30: routines that wait for something. Nothing reads `fixed_tz` any more.
   [
     'alter table routines add column if not exists until text',
     'alter table routines add column if not exists mail_query text',

@@ -53,10 +53,7 @@ export function conversationTools({
       async execute({ query }) {
         const terms = query.split(/\s+/, MAX_WORDS)
         const found = await search.searchConversations(owner, terms, { agentId, asked, limit: MAX_HITS + 1 })
-        if (found.length === 0) {
-          const { searchConversationsNone: none, searchConversationsOthers: others } = zhCN.chatTools
-          return { hits: [], note: (await search.hasClassmates(owner, agentId)) ? none + others : none }
-        }
+        if (found.length === 0) return { hits: [], note: zhCN.chatTools.searchConversationsNone }
         const hits = found.slice(0, MAX_HITS)
         const elsewhere = hits.filter(({ threadId }) => threadId !== current)
         const later = await saidLater(search, owner, elsewhere)
@@ -77,7 +74,7 @@ export function conversationTools({
         // The model may begin in the middle of an emoji.
         const text = head(whole.slice(from), READ_CHARS).toWellFormed()
         const next = from + text.length
-        const found = {
+        return {
           threadId,
           messageId,
           updatedAt: localTime(message.updatedAt),
@@ -90,9 +87,6 @@ export function conversationTools({
           ...(next < whole.length && { next }),
           ...(message.nextMessageId && { nextMessageId: message.nextMessageId }),
         }
-        if (from > 0 || message.pictures.length === 0) return found
-        const told = { ...found, photos: zhCN.chatTools.readConversationMessagePhotos }
-        return [{ type: 'text', content: JSON.stringify(told) }, ...message.pictures]
       },
     }),
   ]

@@ -178,10 +178,8 @@ function searchContract(open: () => Promise<Store>) {
       ],
     })
     expect(await read('m', { threadId: 'sent' })).toMatchObject(sent)
-    const { searchConversationsNone: none, searchConversationsOthers: others } = zhCN.chatTools
-    expect(await use('search_conversations', { query: 'x\tz' })).toEqual({ hits: [], note: none + others })
-    await store.query(`delete from agents where id = 'bo'`)
-    expect(await use('search_conversations', { query: 'x\tz' })).toEqual({ hits: [], note: none })
+    const none = { hits: [], note: zhCN.chatTools.searchConversationsNone }
+    expect(await use('search_conversations', { query: 'x\tz' })).toEqual(none)
     for (const elsewhere of [{ threadId: 'yours' }, { threadId: 'bos' }, { messageId: 'gone' }]) {
       expect(await read('m', elsewhere)).toEqual({ note: zhCN.chatTools.readConversationMessageNone })
     }
@@ -256,19 +254,6 @@ function searchContract(open: () => Promise<Store>) {
       nextMessageId: 'a3',
     })
     expect(await read('a3')).not.toHaveProperty('nextMessageId')
-  })
-
-  test('a message is read with its photos, and what was read isn’t found again', async () => {
-    const photo = picture('bytes')
-    await say('t', [said('m', [{ type: 'text', text: '墙上的名单' }, photo])])
-    const answer = await read('m')
-    expect(answer).toEqual([{ type: 'text', content: expect.stringMatching(/墙上的名单.*重新读这条消息/) }, photo])
-    expect(await read('m', { from: 1 })).toMatchObject({ text: '上的名单\n[照片]' })
-
-    await say('t', [result('copy', JSON.stringify(answer))])
-    expect(await use('search_conversations', { query: '照片 墙上' })).toMatchObject({ hits: [{ messageId: 'm' }] })
-    await say('t', [result('in vain', JSON.stringify(await use('search_conversations', { query: '检修单' })))])
-    expect(await found('照片')).toEqual(['m'])
   })
 
   test('a long message is read in pieces that cut no emoji', async () => {

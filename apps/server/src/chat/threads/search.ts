@@ -6,7 +6,7 @@ import { howeverWritten } from '#core/util/pattern.ts'
 import { head, tail } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { CLASSMATE_RUNS } from '../agents/classmates/types.ts'
-import { type MediaPart, parsePartList, textOf } from '../messages/content.ts'
+import { parsePartList, textOf } from '../messages/content.ts'
 import type { ToolCall } from '../messages/types.ts'
 import { BEGINS_LIST } from './rows.ts'
 
@@ -26,8 +26,6 @@ export interface ConversationSearch {
   ): Promise<SearchHit[]>
   /** What the user has said next in the thread. In a hand-off that is nothing. */
   userSaidAfter(owner: string, hit: Pick<SearchHit, 'threadId' | 'messageId'>, limit: number): Promise<Said[]>
-  /** Whether there are agents whose threads this one can't search. */
-  hasClassmates(owner: string, agentId: string): Promise<boolean>
   readConversationMessage(
     owner: string,
     threadId: string,
@@ -64,8 +62,6 @@ export interface FoundMessage {
   updatedAt: string
   role: Speaker
   text: string
-  /** What the user has sent with it. */
-  pictures: MediaPart[]
   toolCalls?: ToolCall['function'][]
   /** Of a tool result: the tool that gave it. */
   toolName?: string
@@ -85,7 +81,6 @@ type Candidate = Words & Omit<SearchHit, 'agentName' | 'excerpt'> & { agentName:
 interface Read extends Words {
   updatedAt: string
   role: Speaker
-  pictures: MediaPart[]
   toolCalls: ToolCall['function'][] | null
   toolName: string | null
   nextMessageId: string | null
@@ -115,14 +110,13 @@ export function conversationSearch(store: Pick<Store, 'query'>): ConversationSea
     async readConversationMessage(owner, threadId, messageId, { agentId } = {}) {
       const [row] = (await store.query<Read>(READ, [owner, agentId, threadId, messageId])).rows
       if (!row) return undefined
-      const { updatedAt, role, pictures, toolCalls, toolName, nextMessageId } = row
+      const { updatedAt, role, toolCalls, toolName, nextMessageId } = row
       return {
         threadId,
         messageId,
         updatedAt,
         role,
         text: wordsOf(row),
-        pictures,
         ...(toolCalls && { toolCalls }),
         ...(toolName && { toolName }),
         ...(nextMessageId && { nextMessageId }),
@@ -138,13 +132,6 @@ export function conversationSearch(store: Pick<Store, 'query'>): ConversationSea
         limit,
       ])
       return rows.map(({ at, ...words }) => ({ at, text: wordsOf(words) }))
-    },
-
-    async hasClassmates(owner, agentId) {
-      // The default agent has no row of its own until it is changed.
-      if (agentId !== DEFAULT_AGENT) return true
-      const others = await store.query('select from agents where owner = $1 and id <> $2 limit 1', [owner, agentId])
-      return others.rows.length > 0
     },
   }
 }
@@ -211,32 +198,24 @@ const WAS_HANDED_ON = `
 
 const SPEAKER = `case when message->>'role' = 'user' and ${WAS_HANDED_ON} then 'sender' else message->>'role' end`
 
-/**
- * How a hit, a read message or a search in vain looks in a stored result, where quotes are escaped if it came with
- * pictures. A tool may have put a note in front.
- */
+/** How a hit or a read message looks in a stored result. A tool may have put a note in front. */
 const FOUND_BEFORE = `
-  message->>'role' = 'tool' and left(text, 500) ~ ('"hits":\\[\\],"note"|'
-    || '"threadId\\\\?":\\\\?"[^"]*",\\\\?"messageId\\\\?":\\\\?"[^"]*",\\\\?"(from|title|updatedAt)\\\\?":')`
+  message->>'role' = 'tool'
+  and left(text, 500) ~ '"threadId":"[^"]*","messageId":"[^"]*","(from|title|updatedAt)":'`
 
 /** Only what owner $1 or, if it is given, agent $2 and a user, an assistant or a tool have said. */
 const MAY_BE_READ = `
   threads.owner = $1 and threads.agent_id = coalesce($2, threads.agent_id)
   and message->>'role' in ('user', 'assistant', 'tool')`
 
-/** Stands for a picture, whose own words no search finds. */
-const PHOTO = '[照片]'
-
 const WORDS = `(
     select
       case jsonb_typeof(message->'content')
         when 'string' then message->>'content'
         when 'array' then (
-          select string_agg(
-            case part->>'type' when 'image' then '${PHOTO}' else coalesce(part->>'text', part->>'content') end,
-            chr(10) order by place)
+          select string_agg(coalesce(part->>'text', part->>'content'), chr(10) order by place)
           from jsonb_array_elements(message->'content') with ordinality as parts (part, place)
-          where part->>'type' in ('text', 'image'))
+          where part->>'type' = 'text')
       end as text,
       coalesce(message->>'role' = 'tool' and jsonb_typeof(message->'content') = 'string'
         and message->>'content' ~ '^\\s*\\[\\s*\\{' and message->>'content' like '%"type"%', false) as packed
@@ -278,7 +257,6 @@ const SAID_IN_THREAD = `
 
 const READ = `${SAID_IN_THREAD}
   select at as "updatedAt", speaker as role, text, packed,
-    jsonb_path_query_array(message, '$.content[*] ? (@.type == "image")') as pictures,
     (select jsonb_agg(jsonb_build_object(
         'name', coalesce(call->'function'->>'name', ''), 'arguments', coalesce(call->'function'->>'arguments', '')
       ) order by place)

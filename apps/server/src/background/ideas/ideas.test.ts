@@ -41,6 +41,11 @@ test('mail gives ideas, five of a kind at most, until it has been dealt with', a
   expect([later.length, about(later, 'both')]).toEqual([6, ['agent new', 'document dismissed']])
 })
 
+test('a refresh takes any body', async () => {
+  const bench = await backgroundBench()
+  expect(await bench.call('POST', '/ideas/refresh', [])).toEqual({ status: 200, body: [] })
+})
+
 test('an accepted idea becomes one task under one goal, however long its title is', async () => {
   const bench = await backgroundBench()
   await receive(bench, 'm', { subject: `meet ${'长'.repeat(300)}` })

@@ -23,7 +23,7 @@ export function ideaRoutes({ ideas, feed, agents }: IdeaRoutesOptions): Hono<App
   return new Hono<AppEnv>()
     .post('/ideas/refresh', async (c) => {
       const { owner } = c.var
-      const { agentId } = agentSelector.parse(parseJson(await c.req.text()) ?? {})
+      const { agentId } = agentSelector.catch({}).parse(parseJson(await c.req.text()))
       feed.start(owner, 'ideas')
       await ideas.refreshNow(owner, agentId)
       return c.json(await ideas.list(owner))

@@ -13,17 +13,22 @@ export function encodingOf(bytes: Uint8Array): TextEncoding | undefined {
   if (mark === '255 254') return 'utf-16le'
   if (mark === '254 255') return 'utf-16be'
   if (isIn('utf-8', bytes)) return 'utf-8'
-  if (isWestern(bytes)) return 'windows-1252'
-  return isIn('gb18030', bytes) ? 'gb18030' : undefined
+  const mayBeChinese = isIn('gb18030', bytes)
+  if (isWestern(bytes, mayBeChinese ? ACCENT_IN_WORD : ACCENT)) return 'windows-1252'
+  return mayBeChinese ? 'gb18030' : undefined
 }
 
 /** Accented letters mostly stand alone, among more plain ones; a Chinese character is two bytes. */
-function isWestern(bytes: Uint8Array): boolean {
+const ACCENT = /(?<![\x80-\xff])[\x80-\xff](?![\x80-\xff])/g
+/** For when it may be either. The second byte of a character such as 東 reads as a plain sign or letter. */
+const ACCENT_IN_WORD = /(?<=[A-Za-z])[\x80-\xff](?=[a-z])/g
+
+function isWestern(bytes: Uint8Array, accent: RegExp): boolean {
   const text = Buffer.from(bytes).toString('latin1')
   const accented = text.match(/[\x80-\xff]+/g) ?? []
-  const alone = accented.filter(({ length }) => length === 1)
+  const alone = text.match(accent) ?? []
   const isMostlyPlain = accented.join('').length * 2 < text.length
-  return isMostlyPlain && alone.length * 2 > accented.length && !NO_TEXT.test(text)
+  return isMostlyPlain && alone.length * 2 >= accented.length && !NO_TEXT.test(text)
 }
 
 function isIn(encoding: TextEncoding, bytes: Uint8Array): boolean {

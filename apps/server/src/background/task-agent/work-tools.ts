@@ -7,6 +7,7 @@ import { z } from 'zod'
 import { artifactParameters } from '#chat/engine/conversation/tools/background.ts'
 import { readableThread } from '#chat/engine/conversation/tools/mail-thread.ts'
 import { fillParameters, importPdf, inspectPdf } from '#chat/engine/conversation/tools/pdf.ts'
+import { toldEvent } from '#chat/engine/conversation/tools/told-event.ts'
 import { toldMail } from '#chat/engine/conversation/tools/told-mail.ts'
 import { readablePage, searchInputSchema } from '#chat/engine/conversation/tools/web.ts'
 import { threadParameters } from '#chat/engine/conversation/tools/workspace.ts'
@@ -189,12 +190,14 @@ function actionTools(services: TaskAgentServices, run: AgentRun): ToolDefinition
 
   async function propose(proposal: Proposal) {
     const { id: actionId, status, result } = await confirm(proposal, JSON.stringify(proposal.data))
-    return status === 'succeeded' ? { status, result } : { status: 'waiting_approval', actionId }
+    return status === 'succeeded'
+      ? { status, result, ...toldEvent(proposal) }
+      : { status: 'waiting_approval', actionId }
   }
   async function perform(proposal: Proposal) {
     const step = { proposal, key: sha256Hex(JSON.stringify(proposal.data)) }
     const { status, result, error } = await taskActions.perform(run.owner, run.task, step, run.context)
-    return status === 'succeeded' ? { status, result } : { status, error }
+    return status === 'succeeded' ? { status, result, ...toldEvent(proposal) } : { status, error }
   }
   const act = asks ? propose : perform
   return [

@@ -9,7 +9,6 @@ import { AppError } from '#core/errors.ts'
 import type { Files } from '#core/files/files.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { headBytes } from '#core/util/text.ts'
-import { dateAndTime, lunarDay } from '#i18n/zh-CN/chat.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Attachments } from './attachments.ts'
 import { accountChanged, disconnected, type GoogleAuth, WRITE_SCOPES } from './google-auth.ts'
@@ -23,7 +22,6 @@ interface GoogleSourceOptions {
   google(bound: Bound): GoogleClient
 }
 
-const DAY_MS = 86_400_000
 const texts = zhCN.server
 
 export class GoogleSource implements Source {
@@ -90,9 +88,7 @@ export class GoogleSource implements Source {
         ? await google.createEvent(data)
         : await google.updateEvent(data.eventId, data, reviewed(targetVersion))
     await copying(store.put(bound.owner, EVENTS, event))
-    // Models forget that the end of an all-day event is the day after.
-    const lastDay = event.allDay ? new Date(Date.parse(event.end) - DAY_MS).toISOString().slice(0, 10) : undefined
-    return texts.calendarSaved(event.id, event.attendees.length, startOf(event), lastDay)
+    return texts.calendarSaved(event.id)
   }
 
   async #checkAccess({ owner, connectionId }: Bound, scope: string): Promise<void> {
@@ -135,11 +131,4 @@ function reviewed(version: string | undefined): string {
 /** The write has happened at Google. Reported as failed, it would be tried again and invite everybody twice. */
 async function copying(localWrite: Promise<unknown>): Promise<void> {
   await localWrite.catch((error: unknown) => backgroundFailure('copy calendar event', error))
-}
-
-/** Models err in weekdays and lunar days, and see it only when they read them. */
-function startOf({ start, allDay, timeZone }: CalendarEvent): string {
-  const zone = allDay ? 'UTC' : timeZone
-  const time = dateAndTime(new Date(start), zone)
-  return `${allDay ? time.split(' ', 1) : time}（${lunarDay(new Date(start), zone)}）`
 }

@@ -300,23 +300,6 @@ describe('the live workspace', () => {
     expect(google.count(/calendar|send/)).toBe(0)
   })
 
-  test.each([
-    [
-      { start: '2027-02-23T19:00:00+08:00', end: '2027-02-23T21:00:00+08:00' },
-      '2027年2月23日星期二 19:00（农历正月18日）',
-    ],
-    [
-      { allDay: true, start: '2030-04-03', end: '2030-04-05' },
-      '2030年4月3日星期三（农历三月1日），全天，最后一天是 2030-04-04',
-    ],
-  ])('an event that is saved says what days it is on: %j', async (times, days) => {
-    const { actions, signIn } = await setUp('live')
-    await signIn()
-    const data = { ...meeting, timeZone: 'Asia/Shanghai', ...times }
-    const result = expect.stringContaining(`，${days} ·`)
-    expect(await actions.perform('ann', { ...creation, data })).toMatchObject({ status: 'succeeded', result })
-  })
-
   test.each([creation, change, deletion])('$kind succeeds though its local copy fails', async (proposal) => {
     const log = captureLog()
     const { actions, google, store, signIn } = await setUp('live')

@@ -76,8 +76,7 @@ export const server = {
   savedLocalEvent: (id: string) => `已存入本地日历 · ${id}`,
   gmailSent: (messageId: string) => `Gmail 已发送 · ${messageId}`,
   calendarDeleted: (eventId: string) => `已删除 Google 日历日程 · ${eventId}`,
-  calendarSaved: (eventId: string, guests: number, start: string, lastDay?: string) =>
-    `已保存到 Google 日历，${start}${lastDay ? `，全天，最后一天是 ${lastDay}` : ''}${guests > 0 ? '，已通知参加人' : ''} · ${eventId}`,
+  calendarSaved: (eventId: string) => `已保存到 Google 日历 · ${eventId}`,
 
   // The model string of the MODEL setting
   invalidModelString: (model: string) =>

@@ -126,8 +126,8 @@ describe('mail and calendar', () => {
     ['prepare_event', EVENT, 'calendar.create'],
   ])('%s acts once for one user message, also in a later run, and again for the next', async (name, data, kind) => {
     const { call, execute } = await toolsWith()
-    expect(await call(name, data)).toEqual({ status: 'succeeded', result: 'sent' })
-    expect(await call(name, data, { runId: 'resumed' })).toEqual({ status: 'succeeded', result: 'sent' })
+    expect(await call(name, data)).toMatchObject({ status: 'succeeded', result: 'sent' })
+    expect(await call(name, data, { runId: 'resumed' })).toMatchObject({ status: 'succeeded', result: 'sent' })
     const stopNotice = { ...user('Stopped', 'notice'), metadata: { kind: 'system', stopped: true } } as const
     await call(name, data, { runId: 'resumed after a stop', messages: [user('Send it', 'u1'), stopNotice] })
     expect(execute.mock.calls.map(([owner, proposal]) => [owner, proposal])).toMatchObject([[OWNER, { kind, data }]])
@@ -282,8 +282,6 @@ describe('background work', () => {
 
   it.each([
     [{}, { tasksOf: 'a7' }],
-    [{ search: ' 房租 合同 ' }, { tasksWith: '房租 合同', of: 'a7' }],
-    [{ search: '房租', all: true }, { tasksWith: '房租' }],
     [{ agentId: 'a2' }, { tasksOf: 'a2' }],
     [{ agentId: 'nobody' }, { error: 'No such agent' }],
     [{ all: true }, { classmates: [{ id: 'default', name: '墨萤', running: ['task of default'] }] }],

@@ -20,6 +20,7 @@ import type { ToolDefinition } from '../../tool.ts'
 import { requestKey, type Turn } from '../turn.ts'
 import { fallibleTool } from './fallible.ts'
 import { readableThread } from './mail-thread.ts'
+import { toldEvent } from './told-event.ts'
 import { toldMail } from './told-mail.ts'
 
 export interface Workspace {
@@ -158,7 +159,7 @@ export function prepareEvent(actions: Pick<ActionService, 'perform'>, turn: Turn
 async function performOnce(actions: Pick<ActionService, 'perform'>, turn: Turn, label: string, proposal: Proposal) {
   const origin = { key: requestKey(turn, label, proposal.data), agentId: turn.agentId }
   const { status, result, error } = await actions.perform(turn.owner, proposal, origin)
-  return status === 'succeeded' ? { status, result } : { status, error }
+  return status === 'succeeded' ? { status, result, ...toldEvent(proposal) } : { status, error }
 }
 
 function mailSummary({ body, attachments, attachmentNames, ...mail }: Mail) {

@@ -148,12 +148,10 @@ describe('on time', () => {
     expect(await tasks()).toMatchObject([{ prompt: expect.not.stringContaining('定在') }])
   })
 
-  test('what a routine has waited for ends it, unless its order has been changed by then', async () => {
+  test('what a routine has waited for switches it off, unless its order has been changed by then', async () => {
     const over = (isOver: boolean) => ({ toolCalls: [{ name: 'finish_task', args: { summary: '看过了', isOver } }] })
     const waiting = { cron: '*/10 * * * *', until: '放票了' }
     const { bench, routine, tasks } = await withRoutine(waiting, [over(false), ...Array(3).fill(over(true))])
-    const another = await bench.routines.create(owner, { name: '喝水', prompt: '喝水', cron: '0 8 * * *' })
-    const listed = async () => (await bench.routines.list(owner)).map(({ id }) => id)
     async function runAfter(minutes: number, meanwhile?: object) {
       await bench.routineRuns.fireDue(inMinutes(minutes))
       if (meanwhile) await bench.routines.update(owner, routine.id, meanwhile)
@@ -163,12 +161,16 @@ describe('on time', () => {
     await runAfter(10)
     await runAfter(20, { until: '放第二批票了' })
     await runAfter(30, { prompt: '放票了就告诉用户，以后每批都说' })
-    expect(await listed()).toContain(routine.id)
+    expect(await bench.routines.list(owner)).toMatchObject([{ enabled: true }])
     await runAfter(40)
-    expect(await listed()).toEqual([another.id])
-    expect(await bench.routines.get(owner, routine.id)).toMatchObject({ cron: '', enabled: false, nextRunAt: null })
+    const ended = { cron: waiting.cron, until: '放第二批票了', enabled: false, nextRunAt: null }
+    expect(await bench.routines.list(owner)).toMatchObject([ended])
     await bench.routineRuns.fireDue(inMinutes(50))
     expect(await tasks()).toHaveLength(4)
+    // The model may have been wrong.
+    await bench.routines.update(owner, routine.id, { enabled: true }, { now: inMinutes(50) })
+    await bench.routineRuns.fireDue(inMinutes(60))
+    expect(await tasks()).toHaveLength(5)
     const [first] = bench.taskRequests
     expect(first?.body.tools?.map((tool) => tool.function.name)).toContain('list_routines')
     expect((await tasks())[0]?.prompt).toMatch(/运行到「放票了」为止/)

@@ -209,8 +209,8 @@ export class Routines {
   }
 
   /**
-   * `ended` is what the run has found to have come, and the order that it had. Its routine then is a single one that has
-   * fired, unless either has been changed meanwhile. One statement, so that no kill leaves it asking for ever.
+   * `ended` is what the run has found to have come, and the order that it had. Unless either has been changed meanwhile,
+   * its routine is switched off. One statement, so that no kill leaves it asking for ever.
    */
   async finishRun(
     owner: string,
@@ -221,10 +221,9 @@ export class Routines {
     await this.#store.query(
       `with finished as (
          update routine_runs set status = $3 where owner = $1 and task_id = $2 and status <> $3 returning routine_id)
-       update routines set cron = '', until = null, mail_query = null, run_at = $6, last_run_at = $6,
-         next_run_at = null, enabled = false, updated_at = now()
+       update routines set next_run_at = null, enabled = false, updated_at = now()
        from finished where owner = $1 and id = routine_id and until = $4 and prompt = $5`,
-      [owner, taskId, status, ended?.until, ended?.prompt, new Date()],
+      [owner, taskId, status, ended?.until, ended?.prompt],
     )
   }
 

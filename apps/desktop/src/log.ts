@@ -1,7 +1,7 @@
 /** The shell's plain-text diary, beside the server's log. */
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { redactText } from '@assistant/server/core/log/index'
+import { redactText, withoutProgramFolder } from '@assistant/server/core/log/index'
 
 const MAX_LOG_BYTES = 10 * 1024 * 1024
 
@@ -21,7 +21,7 @@ export function createShellLog(path: string, { maxBytes = MAX_LOG_BYTES } = {}):
       try {
         mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
         if ((statSync(path, { throwIfNoEntry: false })?.size ?? 0) >= maxBytes) renameSync(path, `${path}.1`)
-        appendFileSync(path, `${new Date().toISOString()} ${redactText(text)}\n`, { mode: 0o600 })
+        appendFileSync(path, `${new Date().toISOString()} ${redactText(withoutProgramFolder(text))}\n`, { mode: 0o600 })
       } catch (error) {
         console.error(`desktop.log 写不进去:${error}`)
       }

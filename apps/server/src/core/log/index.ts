@@ -1,6 +1,6 @@
 export { redactConsole } from './console.ts'
 export { FileLog, scrubLogDirectory, scrubLogText } from './file-log.ts'
-export { backgroundFailure, configureLogs, describeError, log } from './logger.ts'
+export { backgroundFailure, configureLogs, describeError, log, withoutProgramFolder } from './logger.ts'
 export {
   isPlainWord,
   isSecretField,

@@ -48,7 +48,7 @@ test.each([
   expect(lines()).toEqual([{ level: 'error', timestamp, context: { phase: 'tidy up' }, ...expected }])
 })
 
-test('of its calls an error names the innermost five, and nothing of its message', () => {
+test('of its calls an error names the innermost five, by their place in the program, and nothing of its message', () => {
   const { lines } = captureLog()
   const fail = (depth: number): never => {
     if (depth === 0) throw new Error('for Ann\n    at her address\n    at home')
@@ -59,5 +59,6 @@ test('of its calls an error names the innermost five, and nothing of its message
   } catch (error) {
     backgroundFailure('tidy up', error)
   }
-  expect(lines()).toMatchObject([{ at: Array(5).fill(expect.stringMatching(/^fail \(.*logger\.test\.ts/)) }])
+  const call = expect.stringMatching(/^fail \(apps\/server\/src\/core\/log\/logger\.test\.ts/)
+  expect(lines()).toMatchObject([{ at: Array(5).fill(call) }])
 })

@@ -1,3 +1,4 @@
+import { fileURLToPath } from 'node:url'
 import { head } from '../util/text.ts'
 import { FileLog } from './file-log.ts'
 import { redact, redactText } from './redact.ts'
@@ -7,6 +8,9 @@ type LogLevel = 'info' | 'warn' | 'error'
 const MAX_MESSAGE_LENGTH = 500
 const MAX_CAUSES = 8
 const MAX_CALLS = 5
+
+/** The program's folder. Stacks name ES modules by their address, others by their path. */
+const PROGRAM = new URL('../../../../../', import.meta.url)
 
 interface ErrorFields {
   error: string
@@ -67,7 +71,12 @@ function callsOf({ message, stack }: Error): string[] | undefined {
   const text = String(stack)
   const start = text.indexOf(message)
   const calls = start < 0 ? undefined : text.slice(start + message.length).match(/(?<=^ {4}at ).*/gm)
-  return calls?.slice(0, MAX_CALLS)
+  return calls?.slice(0, MAX_CALLS).map(withoutProgramFolder)
+}
+
+/** The paths in a stack begin at the program's folder: those above it hold the user's name, and logs go into reports. */
+export function withoutProgramFolder(stack: string): string {
+  return stack.replaceAll(PROGRAM.href, '').replaceAll(fileURLToPath(PROGRAM), '')
 }
 
 function withoutUrls(text: string): string {

@@ -158,7 +158,6 @@ export function backgroundWork() {
     artifact: vi.fn<BackgroundWork['artifact']>(async () => ({ id: 'artifact-1' })),
     agentFor: async (_owner, agentId) => (agentId === 'nobody' ? Promise.reject(new Error('No such agent')) : agentId),
     status: async (_owner, agentId) => ({ tasksOf: agentId }),
-    search: async (_owner, words, agentId) => ({ tasksWith: words, of: agentId }),
     activity: async (_owner, agentId) => ({ running: [`task of ${agentId}`] }),
   } satisfies BackgroundWork
 }

@@ -186,7 +186,6 @@ export function backgroundWork(built: Core & Chat & TaskServices): BackgroundWor
     artifact: (owner, artifact, origin) => replaceResult(store, owner, artifact, origin),
     agentFor: (owner, agentId) => agentFor(agents, owner, agentId),
     status: (owner, agentId) => report.status(owner, agentId),
-    search: (owner, words, agentId) => report.search(owner, words, agentId),
     activity: (owner, agentId) => report.activity(owner, agentId),
   }
 }

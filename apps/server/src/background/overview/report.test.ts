@@ -79,23 +79,6 @@ test('which goals there are is told whole, whoever keeps them, and who ticks the
   expect(await report.activity(owner, agentId)).toMatchObject({ goals: [{ title: '学茶艺', status: 'active' }] })
 })
 
-test('work is found by its words, however old it is', async () => {
-  const { report, finished, saved } = await bench()
-  await finished('查房租', '每月 4200 元，押一付三', '2025-01-01T00:00:00Z')
-  await finished('查房价', '每平米 5 万元', '2025-01-02T00:00:00Z', { agentId: 'bo' })
-  await saved('租房对比', { rows: [{ 小区: '阳光 Garden', 租金: 4200 }] })
-
-  const titles = async (...[words, agentId]: [string, string?]) => {
-    const { tasks = [], artifacts = [] } = await report.search(owner, words, agentId)
-    return [...tasks, ...artifacts].map(({ title }) => title)
-  }
-  expect(await titles('4200')).toEqual(['查房租', '租房对比'])
-  expect(await titles(' garden  4200 ')).toEqual(['租房对比'])
-  expect(await titles('万元')).toEqual(['查房价'])
-  expect(await titles('万元', 'default')).toEqual([])
-  expect(await titles('4200 .*')).toEqual([])
-})
-
 test('a bill is checked before it is taken, and comes back with its categories but not line by line', async () => {
   const { run, report, ...system } = await bench()
   const analyse = (csv: string) =>

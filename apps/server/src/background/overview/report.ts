@@ -5,7 +5,6 @@
 import type { Agents } from '#chat/agents/registry.ts'
 import type { Store } from '#core/db/store.ts'
 import { FINISHED_STATUSES } from '#core/tasks.ts'
-import { howeverWritten } from '#core/util/pattern.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { GOALS } from '../goals/types.ts'
@@ -19,20 +18,6 @@ interface ReportOptions {
   store: Pick<Store, 'query' | 'list' | 'listByAgent'>
   agents: Pick<Agents, 'list'>
   overview: Pick<Overview, 'snapshot' | 'activity'>
-}
-
-interface Wanted {
-  kind: string
-  agentId: string | undefined
-  /** In SQL, with `patterns` as its $4. */
-  where: string
-  patterns: readonly string[]
-}
-
-/** The newest of what was looked for, and how much there is in all. */
-interface Found<Item> {
-  items: Item[]
-  total: number
 }
 
 const MAX_LISTED = 20
@@ -80,19 +65,6 @@ export class Report {
     }
   }
 
-  /** The tasks and saved results that hold all these words, however old, of one agent or of all. */
-  async search(owner: string, words: string, agentId?: string) {
-    const patterns = words.toLowerCase().split(/\s+/).filter(Boolean).map(howeverWritten)
-    const [tasks, results] = await Promise.all([
-      this.#tasks(owner, agentId, patterns),
-      this.#results(owner, agentId, patterns),
-    ])
-    if (tasks.total + results.total === 0) return { message: texts.noSuchWork }
-    const [artifacts, shown] = [fitting(results.items, 1), fitting(tasks.items.map(taskForModel), 1)]
-    const older = texts.olderWork(tasks.total - shown.length, results.total - artifacts.length)
-    return { older, artifacts, tasks: shown }
-  }
-
   /** In brief: an answer has room for those of all agents. */
   async activity(owner: string, agentId: string) {
     const { store, overview } = this.#options
@@ -123,35 +95,22 @@ export class Report {
   async #countFinished(owner: string, agentId: string): Promise<number> {
     const { rows } = await this.#options.store.query<{ count: number }>(
       `select count(*)::int as count from records
-       where owner = $1 and kind = 'tasks' and agent_id = $2 and data->>'status' = any($3::text[])`,
+       where owner = $1 and kind = '${TASKS}' and agent_id = $2 and data->>'status' = any($3::text[])`,
       [owner, agentId, FINISHED_STATUSES],
     )
     return rows[0]?.count ?? 0
   }
 
-  #tasks(owner: string, agentId: string | undefined, patterns: readonly string[]): Promise<Found<Task>> {
-    const said = ['title', 'prompt', 'question', 'result', 'error'].map((member) => `data->>'${member}'`)
-    const where = `concat_ws(chr(10), ${said}) ~* all ($4::text[])`
-    return this.#find(owner, { kind: TASKS, agentId, where, patterns })
-  }
-
-  /** Without the last words of a task, which are its result too. */
-  async #results(owner: string, agentId?: string, patterns: readonly string[] = []): Promise<Found<AgentResult>> {
-    const isLastWords = `data->'data' ? 'evidence' and (data->'data') - 'evidence' = '{}'`
-    const holdsAll = `concat_ws(chr(10), data->>'title', data->>'summary', data->>'data') ~* all ($4::text[])`
-    const where = `not (${isLastWords}) and ${holdsAll}`
-    const { items, total } = await this.#find<AgentResult>(owner, { kind: AGENT_RESULTS, agentId, where, patterns })
-    return { items: items.map(resultForModel), total }
-  }
-
-  async #find<Item>(owner: string, { kind, agentId, where, patterns }: Wanted): Promise<Found<Item>> {
-    const { rows } = await this.#options.store.query<{ data: Item; total: number }>(
+  /** The newest, and how many there are in all. The last words of a task are none: they are its result. */
+  async #results(owner: string, agentId: string): Promise<{ items: AgentResult[]; total: number }> {
+    const { rows } = await this.#options.store.query<{ data: AgentResult; total: number }>(
       `select data, count(*) over ()::int as total from records
-       where owner = $1 and kind = $2 and agent_id = coalesce($3, agent_id) and ${where}
-       order by updated_at desc limit $5`,
-      [owner, kind, agentId, patterns, MAX_LISTED],
+       where owner = $1 and kind = '${AGENT_RESULTS}' and agent_id = $2
+         and not (data->'data' ? 'evidence' and (data->'data') - 'evidence' = '{}')
+       order by updated_at desc limit ${MAX_LISTED}`,
+      [owner, agentId],
     )
-    return { items: rows.map(({ data }) => data), total: rows[0]?.total ?? 0 }
+    return { items: rows.map(({ data }) => resultForModel(data)), total: rows[0]?.total ?? 0 }
   }
 }
 
@@ -179,9 +138,9 @@ function inBrief(task: Task, most = Number.POSITIVE_INFINITY) {
   return { title, goalId, status, question, ...noteOnWait(task), outcome: head(error || result || '', most), updatedAt }
 }
 
-/** As many of the newest as there is room for, but not fewer than `least`. */
-function fitting<Item>(newest: readonly Item[], least = 0): Item[] {
+/** As many of the newest as there is room for. */
+function fitting<Item>(newest: readonly Item[]): Item[] {
   const shown = [...newest]
-  while (shown.length > least && JSON.stringify(shown).length > HALF) shown.pop()
+  while (JSON.stringify(shown).length > HALF) shown.pop()
   return shown
 }

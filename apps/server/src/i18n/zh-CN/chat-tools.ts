@@ -16,7 +16,7 @@ export const chatTools = {
   delegateTask:
     '把一整件事交给后台持续去做；盯着网页有没有变化用 watch_page，不要用它。只要应用还在运行，关掉窗口也会继续；退出应用、合盖休眠或关机之后则不保证。需要用户补充信息或审批时，任务会暂停。kind：分析导入的 CSV 用 finance（CSV 全文放在 input.csv 里，列名要先改成 date、description、amount、category：日期写成 2026-12-21，金额只写数字，不同币种先换成同一种，支出为正，收入为负），给目标做计划用 plan（带上 goalId），其余都用 agent。',
   agentStatus:
-    '查看任务及其完整结果。all=true 汇总所有同学的动态，agentId 指定某一位同学。结束得早的任务不在里面：用 search 填几个用空格隔开的词，就只找含有全部这些词的任务和结果，多早的都找得到。回答时先说谁在忙、谁在等；没有任务就直说没有；不要逐条罗列，也不要露出内部字段。每日资讯的话题你改不了，请用户在看资讯的地方改。',
+    '查看任务及其完整结果。all=true 汇总所有同学的动态，agentId 指定某一位同学。回答时先说谁在忙、谁在等；没有任务就直说没有；不要逐条罗列，也不要露出内部字段。每日资讯的话题你改不了，请用户在看资讯的地方改。',
   createGoal: '保存用户提出的一个目标及其里程碑。',
   watchPage:
     '按用户的要求，定期检查公开网页上的某个条件。有实质变化时通知用户。用 contains 时，value 写到时候才会出现的原话：先把网页读一遍，确认现在没有它（「没有票」里也有「有票」）；拿不准就用 change。只会通知，价格只认美元；之后还要做事，或是其他货币，就用 create_routine。已有的监视你改不了，也停不了，请用户到「目标」页停掉；要换间隔或条件，等旧的停掉了再按新要求建。',
@@ -65,9 +65,9 @@ export const chatTools = {
     '没有派出去：活已经接连派了很多轮，用户一直没有说话。先用 send_message 告诉用户做到了哪里、接下来还想派什么，等用户回复同意了再派。',
   olderWork: (tasks: number, results: number) => {
     const parts = [tasks > 0 && `${tasks} 件任务`, results > 0 && `${results} 份保存的结果`].filter(Boolean)
-    return parts.length > 0 ? `更早还有 ${parts.join('和 ')}没有列出，用 search 按关键词找。` : undefined
+    if (parts.length === 0) return undefined
+    return `更早还有 ${parts.join('和 ')}没有列出；当时跟用户说过的，用 search_conversations 找。`
   },
-  noSuchWork: '没有找到含有这些词的任务或结果。可以换个说法、少用几个词再试。',
   milestones:
     '里程碑只有用户能在「目标」页勾。用户说哪样做完了，就写进跟进它的定时任务的 prompt：到点的那次运行只知道勾了哪些。',
   watchInstead: '监视网页请用 watch_page，它自己会在后台检查。',

@@ -40,8 +40,6 @@ export interface BackgroundWork {
   agentFor(owner: string, agentId: string): Promise<string>
   /** An agent's tasks, goals and monitors, with the latest results. */
   status(owner: string, agentId: string): Promise<object>
-  /** The tasks and saved results that hold all these words, of one agent or of all. */
-  search(owner: string, words: string, agentId?: string): Promise<object>
   /** What an agent is busy with and waiting for. */
   activity(owner: string, agentId: string): Promise<object>
 }
@@ -62,7 +60,6 @@ const taskWithoutDocuments = createTaskSchema.extend({
 const statusParameters = z.object({
   agentId: z.string().optional(),
   all: z.boolean().optional(),
-  search: z.string().trim().max(200).optional(),
 })
 
 /** A correction is often handed over as a second task, and both would come back with a result. */
@@ -141,7 +138,7 @@ export function saveArtifact(background: Pick<BackgroundWork, 'artifact'>, turn:
 }
 
 export function agentStatus(
-  background: Pick<BackgroundWork, 'agentFor' | 'status' | 'search' | 'activity'>,
+  background: Pick<BackgroundWork, 'agentFor' | 'status' | 'activity'>,
   agents: Pick<AgentDirectory, 'list'>,
   turn: Turn,
 ): ToolDefinition {
@@ -150,10 +147,11 @@ export function agentStatus(
     name: 'agent_status',
     description: zhCN.chatTools.agentStatus,
     parameters: statusParameters,
-    async execute({ agentId, all, search }) {
-      const whose = all ? undefined : await background.agentFor(owner, agentId || turn.agentId)
-      if (search) return withLocalTimes(await background.search(owner, search, whose))
-      if (whose) return withLocalTimes(await background.status(owner, whose))
+    async execute({ agentId, all }) {
+      if (!all) {
+        const whose = await background.agentFor(owner, agentId || turn.agentId)
+        return withLocalTimes(await background.status(owner, whose))
+      }
       const everyone = await agents.list(owner)
       const classmates = everyone.map(async ({ id, name }) => ({ id, name, ...(await background.activity(owner, id)) }))
       return withLocalTimes({ classmates: await Promise.all(classmates) })

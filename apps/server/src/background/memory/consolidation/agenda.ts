@@ -5,18 +5,7 @@ import type { StoredMemory } from '../types.ts'
 import type { Consolidation } from './changes.ts'
 import type { Facts } from './plan.ts'
 
-export interface Agenda extends Pick<Facts, 'checks' | 'episodes' | 'records'> {
-  /** The tasks that may show a lesson to be missing. */
-  recentTaskIds: string[]
-}
-
-/** With only so much of each list, and without the records that are no longer needed. */
-export function shareOf({ checks, episodes, records, recentTaskIds }: Agenda, share: number): Agenda {
-  const some = <Item>(list: readonly Item[]) => list.slice(0, Math.ceil(list.length * share))
-  const agenda = { checks: some(checks), episodes: some(episodes), recentTaskIds: some(recentTaskIds) }
-  const needed = new Set([...agenda.recentTaskIds, ...agenda.checks.map(({ lesson }) => lesson?.taskId)])
-  return { ...agenda, records: new Map([...records].filter(([taskId]) => needed.has(taskId))) }
-}
+export type Agenda = Pick<Facts, 'checks' | 'episodes' | 'records'>
 
 interface Stock {
   agentId: string
@@ -65,5 +54,5 @@ export async function agendaOf({ agentId, live, runs, tasks, findTask }: Stock):
   const episodes = ownEpisodes.length > EPISODES_LEFT_ALONE ? ownEpisodes.slice(0, MAX_EPISODES) : []
   const worthMerging = episodes.length > 0 && live.some(({ updatedAt }) => updatedAt.getTime() > since)
   if (checks.length === 0 && recent.length === 0 && !worthMerging) return undefined
-  return { checks, episodes, records, recentTaskIds: recent.map(({ taskId }) => taskId) }
+  return { checks, episodes, records }
 }

@@ -1,6 +1,5 @@
 import { once } from 'node:events'
 import { describe, expect, test, vi } from 'vitest'
-import { RunError } from '#chat/engine/agent.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { captureLog } from '../../../../test/log.ts'
 import { finishedTask, memoryBench, own, owner, present } from '../../../../test/memory.ts'
@@ -160,17 +159,6 @@ describe('a run', () => {
     await vi.waitFor(() => expect(complete).toHaveBeenCalled(), { timeout: 10_000 })
     await consolidator.stop()
     expect([await consolidator.list(owner), log.lines()]).toMatchObject([[{ status: 'failed' }], []])
-  })
-
-  test('asks about fewer lessons when its model finds it too long, and leaves the others to the next night', async () => {
-    const { complete, learn, night } = await setUp()
-    for (const content of ['先看余票', '先看时间', '先看座位']) await learn(content)
-    complete.mockRejectedValueOnce(new RunError('context_length_exceeded', '', 'bad_request', 400))
-    const run = await night({})
-    expect([run?.status, Object.keys(run?.checked ?? {}).length]).toEqual(['unchanged', 2])
-    const [first, second] = complete.mock.calls.map(([, { prompt }]) => prompt)
-    expect([first, second].map((prompt) => prompt?.match(/任务：订票/g)?.length)).toEqual([1, 1])
-    expect(Object.keys((await night({}))?.checked ?? {})).toHaveLength(1)
   })
 
   test('looks at a recent task that left no lesson', async () => {

@@ -6,7 +6,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { agentScope } from '#chat/agents/profile.ts'
 import type { Agents } from '#chat/agents/registry.ts'
-import { excessOf } from '#chat/engine/model-loop/index.ts'
 import type { Store } from '#core/db/store.ts'
 import { unlessNotFound } from '#core/errors.ts'
 import { log } from '#core/log/index.ts'
@@ -19,7 +18,7 @@ import { briefLesson } from '../lessons.ts'
 import { NEWEST_FIRST, selectMemories } from '../rows.ts'
 import type { LessonInput } from '../task-record.ts'
 import { type StoredMemory, scopesOf } from '../types.ts'
-import { type Agenda, agendaOf, fingerprint, shareOf } from './agenda.ts'
+import { type Agenda, agendaOf, fingerprint } from './agenda.ts'
 import {
   applyConsolidation,
   CONSOLIDATIONS,
@@ -58,8 +57,6 @@ const texts = zhCN.memory
 const START_HOUR = 2
 const RECENT_TASKS_MS = 8 * 24 * 60 * 60_000
 const TIMEOUT_MS = 120_000
-/** Of a dozen lessons, two. */
-const LEAST_SHARE = 1 / 8
 
 export class MemoryConsolidator {
   readonly #with: ConsolidatorServices
@@ -164,33 +161,15 @@ export class MemoryConsolidator {
     const end = (outcome: Partial<Consolidation>) => writeRun(store.query, owner, this.#ended(run, outcome))
     try {
       const provenance = texts.consolidatedBy(agent.name, day)
-      const { reply, seen } = await this.#askFitting(owner, run, agent, agenda, live)
-      const plan = planOf(reply, { ...seen, live, provenance, forgottenKeys: await this.#forgotten(owner, agentId) })
+      const reply = await this.#ask(owner, run, agent, agenda, live)
+      const plan = planOf(reply, { ...agenda, live, provenance, forgottenKeys: await this.#forgotten(owner, agentId) })
       if (!plan) await end({ status: 'discarded' })
-      else if (isEmpty(plan)) await end({ status: 'unchanged', checked: examined(seen.checks) })
-      else await this.#apply(owner, run, { ...plan, provenance }, seen)
+      else if (isEmpty(plan)) await end({ status: 'unchanged', checked: examined(agenda.checks) })
+      else await this.#apply(owner, run, { ...plan, provenance }, agenda)
     } catch (error) {
       const overtaken = error instanceof ConsolidationConflict
       await end({ status: overtaken ? 'discarded' : 'failed' }).catch(() => {})
       if (!overtaken && !this.#stopped.signal.aborted) throw error
-    }
-  }
-
-  /** Asks about half as much whenever the model finds it too long. Answers also with what it has `seen`. */
-  async #askFitting(
-    owner: string,
-    run: Consolidation,
-    agent: Speaker,
-    agenda: Agenda,
-    live: StoredMemory[],
-    share = 1,
-  ): Promise<{ reply: Record<string, unknown>; seen: Agenda }> {
-    const seen = shareOf(agenda, share)
-    try {
-      return { reply: await this.#ask(owner, run, agent, seen, live), seen }
-    } catch (error) {
-      if (!excessOf(error) || share <= LEAST_SHARE) throw error
-      return this.#askFitting(owner, run, agent, agenda, live, share / 2)
     }
   }
 

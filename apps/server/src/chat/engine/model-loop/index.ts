@@ -1,7 +1,6 @@
 /** The system's one road to language models. `loop.ts` tells the story of a turn. */
 export { adapter } from '../providers/adapter.ts'
 export { complete } from './complete.ts'
-export { excessOf } from './failure.ts'
 export { IdleTimeout } from './idle-timeout.ts'
 export { modelLoopAgent } from './loop.ts'
 export { BACKGROUND_WAITS_MS } from './patience.ts'

@@ -59,19 +59,17 @@ export function connectorDirectory(): ConnectorItem[] {
     sourceLabel: '官方目录',
     website: WEBSITES[id],
   }))
-  return [...services, ...installableDirectory()]
+  const offered = (row: InventoryRow) =>
+    ({ ...row, ...UNUSED, authentication: 'none', installable: row.source ? true : undefined }) as const
+  return [
+    ...services,
+    ...inventory.map((row) => ({ ...offered(row), sourceLabel: '资料索引', website: officialWebsite(row.source) })),
+    ...skillFolders.map((row) => ({ ...offered(row), sourceLabel: '技能仓库' })),
+  ]
 }
 
-/** Without those whose address nobody knows. */
 export function installableDirectory(): ConnectorItem[] {
-  const isKnown = ({ source }: InventoryRow) => !source.endsWith('.invalid')
-  const offered = (row: InventoryRow) => ({ ...row, ...UNUSED, authentication: 'none', installable: true }) as const
-  return [
-    ...inventory
-      .filter(isKnown)
-      .map((row) => ({ ...offered(row), sourceLabel: '资料索引', website: officialWebsite(row.source) })),
-    ...skillFolders.filter(isKnown).map((row) => ({ ...offered(row), sourceLabel: '技能仓库' })),
-  ]
+  return connectorDirectory().filter(({ installable }) => installable)
 }
 
 export function serviceItemId(serviceId: string): string {

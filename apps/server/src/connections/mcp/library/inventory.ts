@@ -6,8 +6,8 @@ export interface InventoryRow {
   kind: 'mcp' | 'skill'
   category: string
   description: string
-  /** What gets installed. Never a guess: an address that isn't known ends in `.invalid`. */
-  source: string
+  /** What gets installed. Absent where nobody knows it. */
+  source?: string
 }
 
 export const inventory: readonly InventoryRow[] = [
@@ -65,7 +65,6 @@ export const inventory: readonly InventoryRow[] = [
     kind: 'mcp',
     category: '沟通协作',
     description: '搜索、发布、导出',
-    source: 'https://zhihu-mcp.invalid',
   },
   {
     id: 'china-2922a44287dc',

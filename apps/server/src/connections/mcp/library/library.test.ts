@@ -30,7 +30,7 @@ test('at first the library is the directory, of which only services can be conne
   const { library } = await setUp()
   const items = await library.list(owner)
   expect([items.length, items.filter((item) => item.installable).length, items.some((item) => item.installed)]).toEqual(
-    [33, 26, false],
+    [34, 26, false],
   )
   await expect(library.connect(owner, 'directory:pdf', {})).rejects.toThrow('它会在对话里配置')
 })

@@ -62,7 +62,7 @@ export const chatTools = {
 
   // Other results.
   askBeforeMore:
-    '没有派出去：活已经接连派了很多轮，用户一直没有说话。先用 send_message 告诉用户做到了哪里、接下来还想派什么，等用户回复同意了再派。',
+    '没有派出去：活已经接连派了很多件，用户一直没有说话。先用 send_message 告诉用户做到了哪里、接下来还想派什么，等用户回复同意了再派。',
   olderWork: (tasks: number, results: number) => {
     const parts = [tasks > 0 && `${tasks} 件任务`, results > 0 && `${results} 份保存的结果`].filter(Boolean)
     if (parts.length === 0) return undefined

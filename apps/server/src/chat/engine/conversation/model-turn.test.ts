@@ -26,6 +26,7 @@ const STATE_TOOLS = ['AGUISendStateSnapshot', 'AGUISendStateDelta']
 const COMMAND = { kind: 'computer.command', data: { command: 'mas purchase 1', cwd: '/', reason: 'pays' } } as const
 
 const RESULT: ForwardedProps = { trigger: 'result', taskIds: ['task-1'] }
+const ago = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString()
 
 const opening = `${renderRoster(defaultAgentProfile())}\n\n${texts.dataRule}\n\n`
 const family = (name: string) => ({ tools: () => [tool(name)], prompt: () => `<${name}>` })
@@ -133,23 +134,20 @@ describe('tools and system prompt', () => {
 
   const notice = { ...user('A result'), metadata: { kind: 'system' } } as const
   it.each([
-    ['not after ten results that it has handed more on for', 10, {}, notice, false],
-    ['after fewer', 9, {}, notice, true],
-    ['after more that it only took note of', 10, { 3: { endedAt: '2026-01-01T00:00:03.1Z' } }, notice, true],
-    ['when the user has spoken between them', 10, { 8: { trigger: 'user' } }, notice, true],
-    ['when a routine has brought something between them', 10, { 8: { taskIds: ['routine'] } }, notice, true],
-    ['when the user speaks now', 10, {}, user('Go on'), true],
-  ])('let an agent hand work on %s', async (_, count, others, message, mayHandOn) => {
+    ['not once it has handed on twenty things', {}, notice, false],
+    ['after fewer, beside those that a routine has started', { routineId: 'daily' }, notice, true],
+    ['when one of them is a day old', { createdAt: '2026-01-01T00:00:00.000Z' }, notice, true],
+    ['when one of them was ordered by the user', { createdAt: ago(40) }, notice, true],
+    ['when the user speaks now', {}, user('Go on'), true],
+  ])('let an agent hand work on %s', async (_, one, message, mayHandOn) => {
     const work = { agentId: 'a2', message: 'Sum it up' }
     const chat = await chatWith([{ toolCalls: [{ name: 'send_to_agent', args: work }] }, 'ok'], everything())
-    await chat.store.put(OWNER, 'tasks', { id: 'routine', routineId: 'daily' })
-    for (let at = 0; at < count; at++) {
-      const times = { startedAt: `2026-01-01T00:00:0${at}.1Z`, endedAt: `2026-01-01T00:00:0${at}.3Z` }
-      const turn = { id: `${at}`, threadId: THREAD, trigger: 'result', taskIds: [`task-${at}`], ...times }
-      await chat.store.put(OWNER, 'thread-turns', { ...turn, ...Object(others)[at] })
-      const [kind, origin] = at % 2 ? ['tasks', 'originThreadId'] : ['classmate-runs', 'parentThreadId']
-      const began = { [at % 2 ? 'createdAt' : 'startedAt']: `2026-01-01T00:00:0${at}.2Z` }
-      await chat.store.put(OWNER, kind, { id: `work-${at}`, [origin]: THREAD, ...began })
+    const turn = { id: 'r0', threadId: THREAD, trigger: 'user', startedAt: ago(50), endedAt: ago(30) }
+    await chat.store.put(OWNER, 'thread-turns', turn)
+    for (let at = 0; at < 10; at++) {
+      await chat.store.put(OWNER, 'classmate-runs', { id: `${at}`, parentThreadId: THREAD, startedAt: ago(at) })
+      const task = { id: `${at}`, originThreadId: THREAD, createdAt: ago(at) }
+      await chat.store.put(OWNER, 'tasks', at === 0 ? { ...task, ...one } : task)
     }
     const { results } = await chat.turn({ messages: [message], forwardedProps: message === notice ? RESULT : {} })
     expect(results[0]?.includes(zhCN.chatTools.askBeforeMore)).toBe(!mayHandOn)

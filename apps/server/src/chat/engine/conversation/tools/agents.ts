@@ -5,7 +5,7 @@ import { TASKS } from '#core/tasks.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { CLASSMATE_RUNS } from '../../../agents/classmates/types.ts'
 import { type AgentProfile, agentInputSchema } from '../../../agents/profile.ts'
-import { type Trigger, TURNS } from '../../../threads/types.ts'
+import { TURNS } from '../../../threads/types.ts'
 import { defineTool, type ToolDefinition } from '../../tool.ts'
 import { requestKey, type ToolTurn, type Turn } from '../turn.ts'
 
@@ -48,50 +48,25 @@ export function handOffsOf(classmates: HandOffs, { threadId }: Turn): HandOffs |
   return classmates.isSent(threadId) ? undefined : classmates
 }
 
-/** So many turns may bring back what was handed on, one after another, and hand on more. */
-const MAX_ROUNDS = 10
-/** Those that bring a result and hand on nothing lie between. */
-const TURNS_LOOKED_AT = 500
-
-interface LookedAtTurn {
-  trigger: Trigger
-  startedAt: string
-  endedAt: string | null
-  beginsAnew: boolean
-}
+/** Within a day, and with no word of the user. */
+const MAX_HANDED_ON = 20
+const DAY_MS = 86_400_000
 
 /**
- * Each result wakes the agent that has handed the work on, so two could pass it to and fro without end. False once that
- * has gone on for a while with no word of the user, and nothing new from a routine, a check-in or a monitor.
+ * Each result wakes the agent that has handed the work on, so two could pass it to and fro without end. What the user has
+ * ordered doesn't count, nor what a routine has started.
  */
 export async function mayHandOn(store: Pick<Store, 'query'>, { owner, threadId }: Turn): Promise<boolean> {
-  const { rows: newestFirst } = await store.query<LookedAtTurn>(
-    `select trigger, "startedAt", "endedAt", trigger = 'user' or exists (
-       select from jsonb_array_elements_text("taskIds") told
-         join records task on (task.owner, task.kind, task.id) = ($1, '${TASKS}', told)
-       where task.data->>'routineId' is not null or task.data->>'kind' = 'monitor') as "beginsAnew"
-     from (
-       select data->>'trigger' as trigger, data->'taskIds' as "taskIds", data->>'endedAt' as "endedAt",
-         data->>'startedAt' collate "C" as "startedAt"
-       from records where owner = $1 and kind = '${TURNS}' and data->>'threadId' = $2
-       order by "startedAt" desc limit ${TURNS_LOOKED_AT}) turns
-     order by "startedAt" desc`,
-    [owner, threadId],
+  const { rows } = await store.query<{ count: number }>(
+    `select count(*)::int as count from records
+     where owner = $1 and coalesce(data->>'startedAt', data->>'createdAt') > greatest($3, (
+         select max(data->>'endedAt') from records
+         where owner = $1 and kind = '${TURNS}' and data->>'threadId' = $2 and data->>'trigger' = 'user'))
+       and (kind = '${CLASSMATE_RUNS}' and data->>'parentThreadId' = $2
+         or kind = '${TASKS}' and data->>'originThreadId' = $2 and data->>'routineId' is null)`,
+    [owner, threadId, new Date(Date.now() - DAY_MS).toISOString()],
   )
-  const beginning = newestFirst.findIndex(({ beginsAnew }) => beginsAnew)
-  const since = beginning < 0 ? newestFirst : newestFirst.slice(0, beginning)
-  const rounds = since.filter(({ trigger }) => trigger === 'result')
-  if (rounds.length < MAX_ROUNDS) return true
-
-  const { rows: handedOn } = await store.query<{ at: string }>(
-    `select coalesce(data->>'startedAt', data->>'createdAt') as at from records
-     where owner = $1 and (kind = '${CLASSMATE_RUNS}' and data->>'parentThreadId' = $2
-       or kind = '${TASKS}' and data->>'originThreadId' = $2 and data->>'routineId' is null)`,
-    [owner, threadId],
-  )
-  const handsOn = ({ startedAt, endedAt }: LookedAtTurn) =>
-    handedOn.some(({ at }) => startedAt <= at && (!endedAt || at <= endedAt))
-  return rounds.filter(handsOn).length < MAX_ROUNDS
+  return (rows[0]?.count ?? 0) < MAX_HANDED_ON
 }
 
 /** Stays on offer where it may hand on nothing, so that the model learns what to do instead. */

@@ -227,7 +227,7 @@ describe('the live workspace', () => {
     })
   })
 
-  test('of what was done long ago, only open approvals are listed', async () => {
+  test('of approvals from long ago, only the open ones are listed', async () => {
     const { workspace, store, actions, signIn } = await setUp('live')
     await signIn()
     const waiting = await actions.propose('ann', mailProposal)
@@ -237,7 +237,7 @@ describe('the live workspace', () => {
        from records, generate_series(1, 600) n where kind in ('actions', 'activity')`,
     )
     const snapshot = await workspace.snapshot('ann')
-    expect([snapshot.actions.length, snapshot.activity.length]).toEqual([501, 500])
+    expect([snapshot.actions.length, snapshot.activity.length]).toEqual([501, 601])
     expect(snapshot.actions.at(-1)).toEqual(waiting)
   })
 

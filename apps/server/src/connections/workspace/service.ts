@@ -118,7 +118,7 @@ export class WorkspaceService {
       this.#options.files.list(owner),
       store.list(owner, BROWSER_SESSIONS),
       this.#actions(owner),
-      store.listNewest(owner, ACTIVITY, MAX_LISTED),
+      store.list(owner, ACTIVITY),
       agentConfigured(owner),
     ])
     return {

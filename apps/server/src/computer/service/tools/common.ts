@@ -1,12 +1,13 @@
 /** The tools that every provider has, each under a description of its own. */
 import { posix } from 'node:path'
+import { inTimeZone } from '@assistant/domain/date-time'
 import { z } from 'zod'
 import { fileOrName, shownForm } from '#chat/engine/conversation/tools/pdf.ts'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import { joined, noteOn, noteOnHidden, refuseGaps, withoutGaps } from '#chat/engine/written-back.ts'
 import { AppError } from '#core/errors.ts'
 import { head } from '#core/util/text.ts'
-import { withLocalTimes } from '#core/util/time.ts'
+import { localTimeZone } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { computerCommandSchema } from '../commands.ts'
 import { computerPathSchema, computerWriteSchema, pdfImportSchema } from '../schemas.ts'
@@ -33,19 +34,30 @@ export function statusTool({ computer, owner }: Toolkit, description: string): T
         computer.snapshot(owner),
         computer.backgroundRuns(owner, MAX_BRIEF_COMMANDS),
       ])
-      const background = runs.map((run) => ({ ...run, command: brief(run.command) }))
-      return withLocalTimes({ ...inBrief(state), ...(background.length > 0 && { background }) })
+      const background = runs.map((run) => onLocalClock({ ...run, command: brief(run.command) }))
+      return { ...inBrief(state), ...(background.length > 0 && { background }) }
     },
   })
 }
 
 /** Most of these commands are other chats', and their whole output would drown the state that was asked for. */
-function inBrief({ commands, ...state }: ComputerSnapshot) {
+export function inBrief({ commands, ...state }: ComputerSnapshot) {
   const latest = commands.slice(0, MAX_BRIEF_COMMANDS).map((receipt) => {
     const { command, stdout, stderr } = receipt
-    return { ...receipt, command: brief(command), stdout: brief(stdout), stderr: brief(stderr) }
+    return onLocalClock({ ...receipt, command: brief(command), stdout: brief(stdout), stderr: brief(stderr) })
   })
   return { ...state, commands: latest }
+}
+
+/** A model tells the hour as it stands, and we store times in UTC. What a command prints stays as it is. */
+export function onLocalClock<Run extends { startedAt?: string; completedAt?: string }>(run: Run): Run {
+  const { startedAt, completedAt } = run
+  const local = (time: string) => inTimeZone(time, localTimeZone())
+  return {
+    ...run,
+    ...(startedAt && { startedAt: local(startedAt) }),
+    ...(completedAt && { completedAt: local(completedAt) }),
+  }
 }
 
 function brief(text: string): string {
@@ -63,9 +75,8 @@ export async function executeOnce(
   const key = { idempotencyKey: `${scope}:${operationId}`, signal }
   const receipt = await computer.execute(owner, input, { ...key, ...options })
   const message = joined(receipt.startedAt < calledAt && zhCN.remoteComputer.ranBefore, noteOn(input.command))
-  // Later turns see only the start of this: there belongs what came out, not the command, which stands in the call.
-  const { id, command, ...outcome } = receipt
-  return withLocalTimes({ message, ...outcome })
+  // Later turns see only the start of this: there belongs what came out.
+  return { message, ...onLocalClock({ ...receipt, command: brief(receipt.command) }) }
 }
 
 /** Fails for one that would write a gap into a file. The model is only ever told of tools that it has. */
@@ -142,7 +153,10 @@ export function plainFileTools(
 /** Excel takes such a file for one in the system's old encoding, and shows the user gibberish. */
 function noteOnTable(path: string, text: string): string | false {
   const isGarbled = /\.csv$/i.test(path) && /\P{ASCII}/u.test(text) && !text.startsWith('\ufeff')
-  return isGarbled && '用 Excel 打开，里面的中文会是乱码：给用户看的表格，改存成 xlsx；脚本用的不用改。'
+  return (
+    isGarbled &&
+    '用 Excel 打开，里面的中文会是乱码：给用户看的表格，改存成 xlsx；用户要的就是 CSV，就让 text 以 BOM（U+FEFF）开头；脚本用的不用改。'
+  )
 }
 
 export function importPdfTool({ computer, files, owner }: Toolkit, description: string): ToolDefinition {
@@ -169,8 +183,8 @@ export function exportPdfTool({ computer, files, owner }: Toolkit, description: 
       // Not its signed link: an agent would give that to the user, and it lasts only minutes.
       const { id, name, size, pageCount, fields, source } = file
       const { exportedPdf, lookAtPdf } = zhCN.remoteComputer
-      const isVisible = computer.provider.name !== 'docker'
-      const message = joined(exportedPdf, isVisible && lookAtPdf, fields.length > 0 && shownForm(file).message)
+      const isOnDesktop = computer.provider.name === 'e2b-desktop'
+      const message = joined(exportedPdf, isOnDesktop && lookAtPdf, fields.length > 0 && shownForm(file).message)
       return { id, name, size, pageCount, fields, source, message }
     },
   })

@@ -3,10 +3,9 @@ import { z } from 'zod'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import { joined, noteOn } from '#chat/engine/written-back.ts'
 import { AppError } from '#core/errors.ts'
-import { withLocalTimes } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type CommandInput, computerCommandSchema } from '../commands.ts'
-import { checkCommand, executeOnce, keyedCommandSchema } from './common.ts'
+import { checkCommand, executeOnce, keyedCommandSchema, onLocalClock } from './common.ts'
 import type { Toolkit } from './toolkit.ts'
 
 const texts = zhCN.computerHost.tools
@@ -55,7 +54,7 @@ export function backgroundTools(kit: Toolkit): ToolDefinition[] {
       name: 'command_status',
       description: texts.commandStatus,
       parameters: runIdSchema,
-      execute: async ({ runId }) => withLocalTimes(await computer.commandStatus(owner, runId)),
+      execute: async ({ runId }) => onLocalClock(await computer.commandStatus(owner, runId)),
     }),
     defineTool({
       name: 'cancel_command',

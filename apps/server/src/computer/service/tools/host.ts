@@ -1,9 +1,9 @@
 /** The tools of the user's own computer. */
+import { inTimeZone } from '@assistant/domain/date-time'
 import { z } from 'zod'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import { editWithoutGaps, noteOn } from '#chat/engine/written-back.ts'
 import { localTimeZone } from '#core/util/time.ts'
-import { dateAndTime } from '#i18n/zh-CN/chat.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { DeletePlan } from '../../host/files/deletion.ts'
 import { runApprovedDelete } from '../approved.ts'
@@ -87,5 +87,5 @@ export function hostTools(kit: Toolkit): ToolDefinition[] {
 
 /** The model is told the hour on the user's clock, and would take a time in UTC for that. */
 function localTime(time: string): string {
-  return time && dateAndTime(new Date(time), localTimeZone())
+  return time && inTimeZone(time, localTimeZone())
 }

@@ -168,10 +168,11 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
 
   test('a listed file has the time of the user’s own clock', async () => {
     const { call, at } = await mac({ 'a.md': '' })
-    const time = new Date(2026, 0, 2, 1, 30)
+    const time = new Date('2026-01-02T01:30:00+08:00')
     utimesSync(at('a.md'), time, time)
+    vi.stubEnv('TZ', 'Asia/Shanghai')
     const { entries } = await call('list_dir', { path: '~' })
-    expect(entries).toContainEqual(expect.objectContaining({ path: 'a.md', modifiedAt: '2026年1月2日星期五 01:30' }))
+    expect(entries).toContainEqual(expect.objectContaining({ path: 'a.md', modifiedAt: '2026-01-02T01:30:00+08:00' }))
   })
 
   test('only what the file tools may read is presented', async () => {
@@ -249,8 +250,7 @@ test('a container has no desktop, and nothing of the user’s own computer', asy
   expect(tools.map(({ name }) => name).join(' ')).not.toMatch(/use_desktop|file_operations|background|present_file/)
   const run = () => call('run_computer_command', { command: ' ls ', operationId: 'x', outsideSandbox: true })
   const receipt = await run()
-  expect(receipt.message).toBeUndefined()
-  expect(receipt).not.toHaveProperty('command')
+  expect(receipt).toMatchObject({ id: expect.stringMatching(/./), command: 'ls', message: undefined })
   expect(await run()).toEqual({ ...receipt, message: zhCN.remoteComputer.ranBefore })
   expect(made.exec.mock.calls).toEqual([['ls', '/workspace', expect.any(AbortSignal), { timeoutMs: 30_000 }]])
   expect(await routes.call('GET', '/c/desktop')).toMatchObject({
@@ -278,9 +278,7 @@ test('whether the computer is on is told without what all chats have printed the
   const answer = await call('computer_status')
   expect(answer).toMatchObject({ status: 'running', commands: { 9: { stdout: `${'字'.repeat(200)}…` } } })
   expect(JSON.stringify(answer).length).toBeLessThan(6000)
-  for (const name of ['start_computer', 'stop_computer']) {
-    expect(JSON.stringify(await call(name)).length).toBeLessThan(200)
-  }
+  for (const name of ['start_computer', 'stop_computer']) expect(await call(name)).toEqual(answer)
 })
 
 test('an agent at work leaves a computer off that the user has stopped', async () => {
@@ -296,17 +294,6 @@ test('a remote computer says how to read what is no text, and asks for no path a
   const { call } = toolsOver(await scriptedComputer())
   const answer = await call('read_computer_file', { path: '/workspace/Vertrag.DOCX' })
   expect(answer).toEqual({ error: zhCN.remoteComputer.onlyText })
-})
-
-test('on a remote computer, what goes on in the background is said to end unheard', async () => {
-  const made = await scriptedComputer()
-  made.exec.mockResolvedValue(commandResult({ exitCode: 0 }))
-  const noteOn = async (command: string, taskId?: string) =>
-    (await toolsOver(made, taskId).call('run_computer_command', { command, operationId: command })).message
-  const long = '(cd films && nohup make) > p.log 2>&1 &'
-  expect(await noteOn(long)).toContain('create_routine')
-  expect(await noteOn(`${long} `, 'task')).not.toContain('create_routine')
-  expect(await noteOn('ls')).toBeUndefined()
 })
 
 test('a call waits while another chat uses the computer, but no longer than its own turn goes on', async () => {
@@ -349,19 +336,38 @@ test('a remote desktop shows the model its screenshot, and the pages only on req
     ],
   ])
 
-  for (const command of ['cd /workspace && firefox-esr "https://a.example/?b&c"', 'soffice a.docx >/dev/null 2>&1']) {
-    const held = await call('run_computer_command', { command, operationId: 'held' })
-    expect(held).toEqual({ error: zhCN.remoteComputer.holdsCommand })
-  }
-  const opening = 'cd /workspace &&\nfirefox-esr a.pdf >/dev/null 2>&1 &'
-  for (const command of ['which chromium\nchromium --headless a', '(nohup make) > p.log 2>&1 &', opening]) {
-    expect(screen.takeScreen).not.toHaveBeenCalled()
-    await call('run_computer_command', { command, operationId: command })
-  }
-  expect(screen.takeScreen).toHaveBeenCalledWith('o', expect.objectContaining({ actor: expect.anything() }))
-
   const { body } = await routes.call('POST', '/c/desktop/actions', { action: 'wait' })
   expect(body).toEqual({ receipt: expect.objectContaining({ id: 'r' }), width: 8, height: 6 })
   const shot = await routes.app.request('/c/desktop/screenshot')
   expect([shot.headers.get('Content-Type'), await shot.text()]).toEqual(['image/jpeg', 'picture'])
+})
+
+test.each([
+  ['cd /workspace && libreoffice a.odt', 'refused'],
+  ['cd /workspace && firefox-esr "https://a.example/?b&c"', 'refused'],
+  ['soffice a.docx >/dev/null 2>&1', 'refused'],
+  ['cd /workspace &&\nfirefox-esr a.pdf >/dev/null 2>&1 &', 'takes the screen'],
+  ['(nohup google-chrome a.html >/dev/null 2>&1 &)', 'takes the screen'],
+  ['cat > versions <<E\nfirefox 128\nE', 'runs'],
+  ['soffice a.docx --headless --convert-to pdf', 'runs'],
+  ['soffice --headless --convert-to pdf a.docx &', 'runs'],
+  ['which chromium\nchromium --headless a', 'runs'],
+  ['python3 -m http.server >/dev/null 2>&1 &', 'runs'],
+])('on a remote desktop, "%s" %s', async (command, expected) => {
+  const screen = desktop()
+  const { call } = toolsOver(await scriptedComputer({ desktop: screen }))
+  const { error } = await call('run_computer_command', { command, operationId: 'x' })
+  expect(error).toBe(expected === 'refused' ? zhCN.remoteComputer.holdsCommand : undefined)
+  expect(screen.takeScreen).toHaveBeenCalledTimes(expected === 'takes the screen' ? 1 : 0)
+})
+
+test('the times of a command are the user’s own, and what it has printed stays as it is', async () => {
+  const made = await scriptedComputer()
+  const stdout = '2026-12-27T10:00:00Z'
+  made.exec.mockResolvedValue(commandResult({ exitCode: 0, stdout }))
+  vi.stubEnv('TZ', 'Asia/Shanghai')
+  const { call } = toolsOver(made)
+  const own = { startedAt: expect.stringMatching(/\+08:00$/), completedAt: expect.stringMatching(/\+08:00$/), stdout }
+  expect(await call('run_computer_command', { command: 'jq -j .at a', operationId: 'x' })).toMatchObject(own)
+  expect(await call('computer_status')).toMatchObject({ commands: [own] })
 })

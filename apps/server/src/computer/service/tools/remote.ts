@@ -1,14 +1,13 @@
 /** The tools of a private container or remote desktop. Nothing there is the user's own, so nothing needs approval. */
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
-import { joined } from '#chat/engine/written-back.ts'
 import { AppError } from '#core/errors.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { DesktopActor, RemoteDesktop } from '../backend.ts'
-import type { ComputerSnapshot } from '../service.ts'
 import {
   executeOnce,
   exportPdfTool,
   importPdfTool,
+  inBrief,
   keyedCommandSchema,
   NO_PARAMETERS,
   operationId,
@@ -32,27 +31,23 @@ export function remoteTools(kit: Toolkit, desktop?: RemoteDesktop): ToolDefiniti
       async execute() {
         const stop = computer.userStop(owner)
         if (stop && stop !== earlierStop) throw new AppError(texts.stoppedByUser, 409)
-        return stateOnly(await computer.start(owner))
+        return inBrief(await computer.start(owner))
       },
     }),
     defineTool({
       name: 'stop_computer',
       description: texts.stop,
       parameters: NO_PARAMETERS,
-      execute: async () => stateOnly(await computer.stop(owner)),
+      execute: async () => inBrief(await computer.stop(owner)),
     }),
     defineTool({
       name: 'run_computer_command',
       description: texts.run,
       parameters: keyedCommandSchema,
       async execute(command) {
-        if (isHeldByWindow(command.command)) throw new AppError(texts.holdsCommand, 422)
+        if (desktop && isHeldByWindow(command.command)) throw new AppError(texts.holdsCommand, 422)
         if (opensWindow(command.command)) desktop?.takeScreen(owner, { actor: actorOf(kit), signal: kit.signal })
-        const { message, ...receipt } = await executeOnce(kit, command)
-        // As the prompt has it put a long one into the background.
-        const goesOn = receipt.status === 'succeeded' && /\bnohup\b/.test(command.command)
-        const unheard = goesOn && texts.endsUnheard(!kit.taskId, Boolean(desktop))
-        return { message: joined(message, unheard), ...receipt }
+        return executeOnce(kit, command)
       },
     }),
     ...plainFileTools(kit, texts),
@@ -63,23 +58,21 @@ export function remoteTools(kit: Toolkit, desktop?: RemoteDesktop): ToolDefiniti
   ]
 }
 
-/** Without the receipts: `computer_status`, which comes before, has told them. */
-function stateOnly({ commands, ...state }: ComputerSnapshot) {
-  return state
-}
-
-const GRAPHICAL = 'firefox(?:-esr)?|google-chrome(?:-stable)?|chromium|libreoffice|soffice'
-/** One in the foreground, without options: those could be for no window at all. */
-const FOREGROUND_WINDOW = new RegExp(`(?:^|[;&|(]\\s*)(?:${GRAPHICAL})\\s+(?!-)[^\\n;&|]*(?:$|;)`, 'm')
+const GRAPHICAL = '(?:firefox(?:-esr)?|google-chrome(?:-stable)?|chromium|libreoffice|soffice)'
+const IN_FOREGROUND = new RegExp(`(?:^|[;&|(]\\s*)${GRAPHICAL}\\s+(?!-)[^\\n;&|]*(?:$|;)`, 'm')
+const IN_BACKGROUND = new RegExp(`\\b${GRAPHICAL}\\b[^\\n]*[^&\\n]&[\\s)]*$`, 'm')
+/** A text that only names such a program, or one that works without a window. */
+const WITHOUT_WINDOW = /<<|--headless|--convert-to/
 
 /** Until its time limit, which shuts the whole computer down, with all that is open there. */
 function isHeldByWindow(command: string): boolean {
-  return FOREGROUND_WINDOW.test(command.replace(/"[^"]*"|'[^']*'/g, '_').replace(/&>|>&/g, '>'))
+  const bare = command.replace(/"[^"]*"|'[^']*'/g, '_').replace(/&>|>&/g, '>')
+  return IN_FOREGROUND.test(bare) && !WITHOUT_WINDOW.test(command)
 }
 
-/** As the prompt has graphical programs started. A long command goes on under `nohup`. */
+/** As the prompt has such programs started. */
 function opensWindow(command: string): boolean {
-  return /(?<!&)&\s*\)?\s*$/m.test(command) && !/\bnohup\b/.test(command)
+  return IN_BACKGROUND.test(command) && !WITHOUT_WINDOW.test(command)
 }
 
 function actorOf({ scope, threadId, taskId, calls }: Toolkit): DesktopActor {

@@ -2,11 +2,9 @@ export { redactConsole } from './console.ts'
 export { FileLog, scrubLogDirectory, scrubLogText } from './file-log.ts'
 export { backgroundFailure, configureLogs, describeError, log, withoutProgramFolder } from './logger.ts'
 export {
-  isPlainWord,
   isSecretField,
   isSecretVariable,
   isToken,
-  MIN_SECRET_LENGTH,
   maskText,
   REDACTED,
   redact,
@@ -14,4 +12,5 @@ export {
   rememberCredential,
   rememberNamedSecret,
   rememberSecret,
+  rememberTyped,
 } from './redact.ts'

@@ -7,6 +7,7 @@ import {
   rememberCredential,
   rememberNamedSecret,
   rememberSecret,
+  rememberTyped,
 } from './redact.ts'
 
 // Remembered values stay for the life of the test process, so each is one that no other test uses.
@@ -51,10 +52,29 @@ describe('redactText', () => {
       '[redacted], [redacted]',
     ],
     ['url', 'ak', 'zq/url+value', '?ak=zq%2Furl%2Bvalue', '?ak=[redacted]'],
+    ['env', 'SEARCH_KEYWORDS', '京都的咖啡馆和书店', '京都的咖啡馆和书店', '京都的咖啡馆和书店'],
   ])('a value of the %s %s', (kind, name, value, text, expected) => {
     rememberNamedSecret(kind, name, value)
     expect(redactText(text)).toBe(expected)
   })
+})
+
+test.each([
+  ['maps.env.GITHUB_PAT', 'zq-pat-value', true],
+  ['mail.env.授权码', 'zqabcdefghijklmn', true],
+  ['maps.env.API_KEY', '/home/zq/api', true],
+  ['keys.env.NOTES_DIR', '/home/zq/notes', false],
+  ['mail.env.SMTP_USER', 'zq@example.com', false],
+])('what was typed as %s is kept out of the log: %j %s', (field, value, isHidden) => {
+  rememberTyped(field, value)
+  expect(redactText(value)).toBe(isHidden ? '[redacted]' : value)
+})
+
+test('a phone number that is a password stays readable, though not in a log', () => {
+  rememberSecret('13800138000')
+  rememberSecret('zq-13800138000')
+  const text = '13800138000, zq-13800138000'
+  expect([maskText(text), redactText(text)]).toEqual(['13800138000, [redacted]', '[redacted], [redacted]'])
 })
 
 test.each([

@@ -3,11 +3,9 @@
  * has seen, field names that look secret, and the shapes of common tokens.
  */
 import { inspect } from 'node:util'
+import { isPlainWord, looksHarmless, MAX_SECRET_LENGTH, MIN_SECRET_LENGTH, mayBeKey } from '../secrets/may-be-key.ts'
 import { REFERENCE, referenceTo } from '../secrets/notation.ts'
 import { escapePattern } from '../util/pattern.ts'
-
-/** Shorter values ("1", "user", "default") stand in ordinary texts too, so no text is searched for them. */
-export const MIN_SECRET_LENGTH = 8
 
 /** Stands where a secret stood. */
 export const REDACTED = '[redacted]'
@@ -18,30 +16,38 @@ const MAX_DEPTH = 8
 const BEARER = /(?<=(["'`“‘「:：=]\s{0,9})?)\bBearer\s+([\w.~+/=-]+)/gi
 const TOKEN_SHAPES = [BEARER, /\b(?:sk-|xai-|gsk_|AIza)[\w-]{12,}/g, /(?<![\w-])eyJ[\w-]{10,}\.eyJ[\w-]{10,}\.[\w-]*/g]
 
-/** Such as the password "postgres": ordinary texts hold it too. */
-const PLAIN_WORD = /^(?:\p{L}\p{Ll}{0,14}|\p{Lu}{1,15})$/u
 /** As in "Bearer YOUR_TOKEN". */
 const PLACEHOLDER = /^[A-Z]+(?:_[A-Z]+)+$/
 
 const SECRET_WORDS = new Set(['authorization', 'cookie', 'password', 'passwd', 'secret'])
 const SECRET_LAST_WORDS = new Set(['key', 'ak', 'apikey', 'token', 'signature', 'credentials'])
 
+const NOTHING = /(?!)/g
 const secrets = new Set<string>()
-let secretsPattern: RegExp | undefined
+let anySecret = NOTHING
+/** Without those that can't be a key, such as a phone number. */
+let anyKey = NOTHING
 
 /** Remembers a value exactly as it stands, for the life of the process. */
 export function rememberCredential(value: string): void {
-  if (value.length < MIN_SECRET_LENGTH || value.includes('${') || secrets.has(value)) return
+  if (value.length < MIN_SECRET_LENGTH || value.length > MAX_SECRET_LENGTH) return
+  if (value.includes('${') || secrets.has(value)) return
   secrets.add(value)
+  anySecret = patternOf([...secrets])
+  anyKey = patternOf([...secrets].filter(mayBeKey))
+}
+
+function patternOf(values: string[]): RegExp {
+  if (values.length === 0) return NOTHING
   // Longest first, or a secret that begins with another one would leave its tail behind.
-  const longestFirst = [...secrets].sort((a, b) => b.length - a.length)
-  secretsPattern = new RegExp(longestFirst.map(escapePattern).join('|'), 'g')
+  const longestFirst = values.sort((a, b) => b.length - a.length)
+  return new RegExp(longestFirst.map(escapePattern).join('|'), 'g')
 }
 
 /** For tests, whose files share a process. */
 export function forgetSecrets(): void {
   secrets.clear()
-  secretsPattern = undefined
+  anySecret = anyKey = NOTHING
 }
 
 /** Remembers a value without the white space around it. */
@@ -49,10 +55,16 @@ export function rememberSecret(value: string | undefined): void {
   if (value) rememberCredential(value.trim())
 }
 
+/** Remembers what was typed into a card's field. Its name may say nothing: `GITHUB_PAT` and 授权码 are keys. */
+export function rememberTyped(field: string, value: string): void {
+  const name = field.slice(field.lastIndexOf('.') + 1)
+  if (isSecretField(name) || !looksHarmless(value)) rememberSecret(value)
+}
+
 /** Remembers a setting's value when its name says that it is secret, with the other forms in which it travels. */
 export function rememberNamedSecret(kind: string, name: string, value: string): void {
   if (value.includes('${')) return
-  if (!isSecretField(name) && !(kind === 'env' && isSecretVariable(name))) return
+  if (!isSecretField(name) && !(kind === 'env' && isSecretVariable(name) && !looksHarmless(value))) return
   if (kind === 'url') {
     if (value.length < MIN_SECRET_LENGTH) return
     rememberCredential(value)
@@ -85,26 +97,22 @@ export function isSecretField(name: string): boolean {
 
 /** The text without secrets. Credential references stay whole, so it still says which credential was meant. */
 export function redactText(text: string): string {
-  return besideReferences(text, (piece) => replaceSecrets(piece, TOKEN_SHAPES, () => REDACTED))
+  return besideReferences(text, (piece) => replaceSecrets(piece, [anySecret, ...TOKEN_SHAPES], () => REDACTED))
 }
 
 /**
- * The same for whoever goes on to work with the text: "Bearer token" in a draft stays, where a log would rather lose a
- * word. `hide` answers what is put in a secret's place.
+ * The same for whoever goes on to work with the text: "Bearer token" in a draft stays, and so does the phone number that
+ * is somebody's password, where a log would rather lose a word. `hide` answers what is put in a secret's place.
  */
 export function maskText(text: string, hide: (secret: string) => string = () => REDACTED): string {
   const hideBearer = (found: string, beginsValue: string | undefined, word: string) =>
-    isHarmless(word.replace(/\.+$/, ''), beginsValue !== undefined) ? found : hide(found)
+    isHarmless(word.replace(/(?<!\.)\.+$/, ''), beginsValue !== undefined) ? found : hide(found)
   const others = TOKEN_SHAPES.filter((shape) => shape !== BEARER)
-  return besideReferences(text, (piece) => replaceSecrets(piece, others, hide).replace(BEARER, hideBearer))
+  return besideReferences(text, (piece) => replaceSecrets(piece, [anyKey, ...others], hide).replace(BEARER, hideBearer))
 }
 
 function isHarmless(word: string, beginsValue: boolean): boolean {
   return PLACEHOLDER.test(word) || (!beginsValue && isPlainWord(word))
-}
-
-export function isPlainWord(text: string): boolean {
-  return PLAIN_WORD.test(text)
 }
 
 function besideReferences(text: string, change: (piece: string) => string): string {
@@ -114,8 +122,7 @@ function besideReferences(text: string, change: (piece: string) => string): stri
     .join('')
 }
 
-function replaceSecrets(text: string, shapes: readonly RegExp[], hide: (secret: string) => string): string {
-  const patterns = secretsPattern ? [secretsPattern, ...shapes] : shapes
+function replaceSecrets(text: string, patterns: readonly RegExp[], hide: (secret: string) => string): string {
   return patterns.reduce((rest, pattern) => rest.replace(pattern, (secret) => hide(secret)), text)
 }
 

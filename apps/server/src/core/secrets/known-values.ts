@@ -1,6 +1,6 @@
-import { isPlainWord, MIN_SECRET_LENGTH } from '../log/index.ts'
 import { isPlainObject } from '../util/json.ts'
 import { escapePattern } from '../util/pattern.ts'
+import { MAX_SECRET_LENGTH, mayBeKey } from './may-be-key.ts'
 import { labelledReferenceTo, REFERENCE } from './notation.ts'
 
 /** Texts that code compares or parses. A credential that happens to stand in one must not break the record. */
@@ -25,7 +25,7 @@ export class KnownValues {
 
   /** All that `sanitize` looks for. */
   forms(): string[] {
-    return [...new Set([...this.#names.keys()].filter(isSearchable).flatMap(formsOf))]
+    return [...new Set([...this.#names.keys()].filter(mayBeKey).flatMap(formsOf))]
   }
 
   /** The JSON value with references in place of known values. Whatever holds none is returned itself, not a copy. */
@@ -36,7 +36,7 @@ export class KnownValues {
 
 /** `undefined` when there is nothing to search for. */
 function compile(names: ReadonlyMap<string, string>): Replace | undefined {
-  const searched = [...names].filter(([value]) => isSearchable(value))
+  const searched = [...names].filter(([value]) => mayBeKey(value))
   if (searched.length === 0) return undefined
 
   const replacements = new Map<string, string>()
@@ -51,12 +51,10 @@ function compile(names: ReadonlyMap<string, string>): Replace | undefined {
   return (text) => text.replace(pattern, (found, referred) => (referred ? found : (replacements.get(found) ?? found)))
 }
 
-function isSearchable(value: string): boolean {
-  return value.length >= MIN_SECRET_LENGTH && !isPlainWord(value)
-}
-
+/** Percent-encoded, a text is up to nine times as long, and one pattern can't hold it. */
 function formsOf(value: string): string[] {
-  return [value, encodeURIComponent(value.toWellFormed()), JSON.stringify(value).slice(1, -1)]
+  const forms = [value, encodeURIComponent(value.toWellFormed()), JSON.stringify(value).slice(1, -1)]
+  return forms.filter(({ length }) => length <= MAX_SECRET_LENGTH)
 }
 
 function longestFirst(a: string, b: string): number {

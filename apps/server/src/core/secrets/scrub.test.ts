@@ -7,7 +7,7 @@ import { emptySecrets } from '../../../test/secrets.ts'
 import { SCRUBS } from '../../composition/scrubs.ts'
 import { createStore } from '../db/open.ts'
 import { jsonb, type Store } from '../db/store.ts'
-import { writeSettingsDocument } from '../settings/documents.ts'
+import { MODELS_MODULE, readSettingsDocument, writeSettingsDocument } from '../settings/documents.ts'
 import { settlesWithin } from '../util/abort.ts'
 import { labelledReferenceTo } from './notation.ts'
 import { type Scrub, scrubCredentialHistory } from './scrub.ts'
@@ -77,6 +77,14 @@ test("a credential leaves all of its owner's history, and nothing else changes",
   expect(JSON.parse(JSON.stringify(await everything(store, 'ann')))).toEqual(expected)
   expect((await store.query(`select from runs where id = 'run' and meta is null`)).rows).toHaveLength(2)
   expect(await everything(store, 'bob')).toEqual(bob)
+})
+
+test('the address of a model stays whole', async () => {
+  const { store, references } = await setUp()
+  const models = { profiles: [{ baseURL: `https://${VALUE}.example.com` }] }
+  await writeSettingsDocument(store, 'ann', MODELS_MODULE, models)
+  await scrubCredentialHistory(store, 'ann', references, SCRUBS)
+  expect(await readSettingsDocument(store, 'ann', MODELS_MODULE)).toEqual(models)
 })
 
 test('a scrub that fails late changes nothing', async () => {

@@ -1,4 +1,5 @@
 import { jsonb, type Query, type Store } from '../db/store.ts'
+import { MODELS_MODULE } from '../settings/documents.ts'
 import type { CredentialReferences } from './references.ts'
 
 /** Returns its argument itself when there was nothing to replace. */
@@ -13,6 +14,8 @@ interface Table {
   key: string[]
   texts: string[]
   documents: string[]
+  /** A condition in SQL on the rows that are looked at. */
+  where?: string
 }
 
 /**
@@ -54,13 +57,17 @@ export function scrubTables(...tables: Table[]): Scrub {
 
 export const scrubRecordsAndSettings = scrubTables(
   { name: 'records', key: ['kind', 'id'], texts: [], documents: ['data'] },
-  { name: 'settings', key: ['module'], texts: [], documents: ['json'] },
+  // Models have their keys by reference, and stand with addresses that a key may be a part of.
+  { name: 'settings', key: ['module'], texts: [], documents: ['json'], where: `module <> '${MODELS_MODULE}'` },
 )
 
 async function scrubTable(query: Query, owner: string, table: Table, sanitize: Sanitize): Promise<void> {
-  const { name, key, texts, documents } = table
+  const { name, key, texts, documents, where = 'true' } = table
   const columns = [...texts, ...documents]
-  const { rows } = await query(`select ${[...key, ...columns].join()} from ${name} where owner = $1 ${LOCKED}`, [owner])
+  const { rows } = await query(
+    `select ${[...key, ...columns].join()} from ${name} where owner = $1 and ${where} ${LOCKED}`,
+    [owner],
+  )
   const thisRow = key.map((column, index) => `${column} = $${index + 3}`).join(' and ')
   for (const row of rows) {
     for (const column of columns) {

@@ -7,7 +7,7 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
-import { isSecretField, isSecretVariable, redactText, rememberSecret } from '#core/log/index.ts'
+import { isSecretField, isSecretVariable, redactText, rememberTyped } from '#core/log/index.ts'
 import { credentialReferences } from '#core/secrets/references.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
 import { messageOf } from '#core/util/text.ts'
@@ -105,7 +105,7 @@ export class Installer {
     const values = new Map([...(await this.#options.candidates.savedFields(owner, plan)), ...typed])
     const missing = plan.requirements.find((name) => !values.has(name))
     if (missing !== undefined) throw new AppError(`需要填写 ${missing}，请在安装卡片中补充。`, 422)
-    for (const value of values.values()) rememberSecret(value)
+    for (const [name, value] of values) rememberTyped(name, value)
     return values
   }
 

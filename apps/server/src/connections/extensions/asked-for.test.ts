@@ -15,7 +15,7 @@ test.each([
     `麻烦帮我把这个 MCP 接上：${TOOL}`,
   ],
   ...[`更新一下 ${TOOL}`, `加个 ${TOOL} 和 https://github.com/acme/other`, `Please connect ${TOOL}, thanks!`],
-  ...[`安装 ${TOOL}\nNOTES_TOKEN: abc-123`, 'acme/tool 装一下，token 是 abc_123'],
+  ...[`安装 ${TOOL}\nNOTES_TOKEN: abc-123`, 'acme/tool 装一下，token 是 abc_12345'],
 ])('nothing but a request: %s', (words) => {
   expect(askedFor({ ...PLAN, source: TOOL }, words, '/home/me')).toBe(true)
 })

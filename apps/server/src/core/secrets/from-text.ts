@@ -1,21 +1,37 @@
 import { isSecretField, isSecretVariable } from '../log/index.ts'
 import { escapePattern } from '../util/pattern.ts'
+import { mayBeKey } from './may-be-key.ts'
 import { referredName, withBareReferences } from './notation.ts'
 import { isInternalSecret } from './references.ts'
 import type { Secrets } from './secrets.ts'
 
-const ANY_KEY_WORD = 'api[ _-]?key|token|密钥|key'
-const QUOTE = '["\'`]?'
-/** As in "key 是 expired 了吗" and "token 是 GitHub 上那个". */
-const SPEAKS_OF_KEY = '(?:[a-z]{1,15}|\\d{1,5})\\s?[了的吗么还上里中端位版这那]'
-/** Of a key. No sentence in Chinese, and no question mark: "token 是什么" types none. */
-const TYPED_VALUE = `(?!${SPEAKS_OF_KEY})(?:(?!["'\`,;])[!-~])*(?!["'\`,;?])[!-~]`
-/** Of another field, which may be a folder's name. */
+/** How a credential is announced in a sentence, and what it may look like. The first two are patterns. */
+interface Announced {
+  keyWord: string
+  value: string
+  /** Whether it is meant by "… 是 …", where the next word may only speak of it. Behind a colon or in quotes it always is. */
+  isMeant(value: string): boolean
+}
+
+/** No sentence in Chinese: "token 是什么" types none. */
+const KEY = '(?:(?!["\'`,;])[!-~])+'
+/** It may be a folder's name. */
 const ANY_VALUE = '[^\\s"\'`,，;；。！？“”「」『』（）【】《》]+'
 const REFERRED = '\\$\\{[\\w.-]+\\}'
 /** As in an address that the user has copied. */
 const PLACEHOLDER = '<[^<>]+>'
 const PLAIN_NAME = /^[\w.-]+$/
+/** As in "key 是 DeepSeek 官网申请的". */
+const NAME = /^[a-z]{1,15}\.?$/i
+
+const NAMELESS_KEY: Announced = {
+  keyWord: 'api[ _-]?key|token|密钥|key',
+  // "申请 key：https://…" is where to get one.
+  value: `(?!https?:)${KEY}`,
+  // "key 是 3 月那次给的" and "key 是 ann@163.com 那个账号的" give none.
+  isMeant: (value) => mayBeKey(value) && !NAME.test(value),
+}
+const COMMON_WORD = new RegExp(`^(?:${NAMELESS_KEY.keyWord})$`, 'i')
 
 /**
  * Picks credentials out of what a user typed ("token 是 …"). A field is announced by the part of its name after the
@@ -29,15 +45,12 @@ export async function credentialFieldsFromText(
   text: string,
 ): Promise<Record<string, string>> {
   const typed = withBareReferences(text)
-  // "申请 key：https://…" is where to get one.
-  const keys = valuesAfter(ANY_KEY_WORD, `(?!https?:)${TYPED_VALUE}`, typed)
+  const keys = valuesIn(typed, NAMELESS_KEY)
   const onlyKey = fields.length === 1 && keys.length === 1 ? keys[0] : undefined
 
   const found: [string, string][] = []
   for (const field of fields) {
-    const keyWord = keyWordOf(field)
-    const value = isSecretField(keyWord) || isSecretVariable(keyWord) ? TYPED_VALUE : ANY_VALUE
-    const written = (valuesAfter(escapePattern(keyWord), value, typed)[0] ?? onlyKey ?? '').replace(/\.$/, '')
+    const written = (valuesIn(typed, announcedBy(keyWordOf(field)))[0] ?? onlyKey ?? '').replace(/\.$/, '')
     const name = referredName(written)
     const meant = name ? !isInternalSecret(name) && (await secrets?.get(owner, name)) : written
     if (meant) found.push([field, meant])
@@ -48,19 +61,40 @@ export async function credentialFieldsFromText(
 /** The text without the credentials that a user typed for these fields, nor the words that announce them. */
 export function withoutCredentialFields(fields: readonly string[], text: string): string {
   const names = fields.map(keyWordOf).filter((name) => PLAIN_NAME.test(name))
-  const keyWords = [...names.map(escapePattern), ANY_KEY_WORD].join('|')
-  return withBareReferences(text).replace(announced(keyWords, `${TYPED_VALUE}${QUOTE}`), ' ')
+  return [...names.map(announcedKey), NAMELESS_KEY].reduce(
+    (rest, announced) =>
+      rest.replace(patternOf(announced), (all, ...found) => (meantValue(found, announced) === undefined ? all : ' ')),
+    withBareReferences(text),
+  )
 }
 
 function keyWordOf(field: string): string {
   return field.slice(field.lastIndexOf('.') + 1)
 }
 
-function valuesAfter(keyWord: string, value: string, text: string): string[] {
-  const typed = `(${REFERRED}|(?!${PLACEHOLDER})${value})`
-  return [...text.matchAll(announced(keyWord, typed))].map(([, found = '']) => found)
+function announcedBy(keyWord: string): Announced {
+  if (isSecretField(keyWord) || isSecretVariable(keyWord)) return announcedKey(keyWord)
+  return { keyWord: escapePattern(keyWord), value: ANY_VALUE, isMeant: () => true }
 }
 
-function announced(keyWord: string, value: string): RegExp {
-  return new RegExp(`(?:${keyWord})${QUOTE}\\s*[:=：是为]\\s*${QUOTE}${value}`, 'gi')
+function announcedKey(keyWord: string): Announced {
+  if (COMMON_WORD.test(keyWord)) return NAMELESS_KEY
+  return { keyWord: escapePattern(keyWord), value: KEY, isMeant: (value) => !NAME.test(value) }
+}
+
+function valuesIn(text: string, announced: Announced): string[] {
+  return [...text.matchAll(patternOf(announced))].flatMap(([, ...found]) => meantValue(found, announced) ?? [])
+}
+
+function patternOf({ keyWord, value }: Announced): RegExp {
+  const typed = (value: string) => `(${REFERRED}|(?!${PLACEHOLDER})${value})`
+  const sign = '(?:[是为]?\\s*[:：=]\\s*["\'`“「]?|[是为]\\s*["\'`“「])'
+  // The question mark of "key 是 sk-1 吗?" is the sentence's.
+  const spoken = `[是为]\\s*${typed(`${value}(?<!\\?)`)}`
+  return new RegExp(`(?:${keyWord})["'\`]?\\s*(?:${sign}${typed(value)}|${spoken})`, 'gi')
+}
+
+function meantValue([written, spoken]: (string | undefined)[], { isMeant }: Announced): string | undefined {
+  if (written !== undefined || spoken === undefined) return written
+  return referredName(spoken) !== undefined || isMeant(spoken) ? spoken : undefined
 }

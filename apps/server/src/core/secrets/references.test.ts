@@ -49,6 +49,13 @@ describe('sanitize', () => {
     expect(references.sanitize('bob', text)).toBe(text)
   })
 
+  test('a long text that was saved by mistake breaks nothing that comes after', async () => {
+    const article = `${'漫'.repeat(3_800)} 2026-12-28-report`
+    const references = await knowing({ MCP_PASTED: article, MCP_A: 'saved-afterwards' })
+    expect(references.sanitize('ann', `saved-afterwards ${article}`)).toBe(`${saved('MCP_A')} ${saved('MCP_PASTED')}`)
+    expect(redactText('saved-afterwards')).toBe('[redacted]')
+  })
+
   test('leaves keys, structural members, other objects and its input as they are', async () => {
     const references = await knowing({ MCP_A: 'stands-everywhere' })
     const word = 'stands-everywhere'
@@ -182,6 +189,13 @@ describe('protect and expand', () => {
     expect(protectedConfig).toEqual({ ...expected, managed: true })
     expect(await references.protect('ann', protectedConfig, 'other')).toEqual(protectedConfig)
     expect(await restarted().references.expand('ann', protectedConfig)).toEqual({ ...config, managed: true })
+  })
+
+  test('what is too long for a key is refused before it is saved', async () => {
+    const { secrets, references } = await emptySecrets()
+    const address = `https://h/?key=${'?key'.repeat(3_000)}`
+    await expect(references.protect('ann', { url: address }, 'maps')).rejects.toThrow('太长')
+    expect(await secrets.list('ann')).toEqual([])
   })
 
   test('a value keeps its name, and values that race for a name each get their own', async () => {

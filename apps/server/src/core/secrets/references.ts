@@ -2,12 +2,14 @@
  * What the system stores, shows or sends to a model never carries a saved credential, only a reference to it. The
  * reference becomes the value again at the moment a connection is made.
  */
+import { AppError } from '../errors.ts'
 import { isSecretField, log, rememberCredential } from '../log/index.ts'
 import { sha256Hex } from '../util/hash.ts'
 import { SerialQueues } from '../util/serial.ts'
 import { SingleFlights } from '../util/single-flight.ts'
 import { messageOf } from '../util/text.ts'
 import { KnownValues } from './known-values.ts'
+import { MAX_SECRET_LENGTH } from './may-be-key.ts'
 import { referenceTo } from './notation.ts'
 import type { SavedSecret, Secrets } from './secrets.ts'
 import { expandConfig, type McpServerConfig, protectConfig, type Save } from './server-config.ts'
@@ -127,6 +129,7 @@ class CredentialReferences {
     return this.#protecting.run(owner, async () => {
       const saved: SavedSecret[] = []
       const result = await work(async (value, field) => {
+        if (value.length > MAX_SECRET_LENGTH) throw new AppError('这段文字太长，不会是密钥。请检查填写的内容。', 422)
         const name = this.#values.get(owner)?.nameOf(value) ?? (await this.#newName(owner, service, field, value))
         const secret = { name, value }
         if (!(await this.#holds(owner, secret))) await this.#secrets.set(owner, name, value)

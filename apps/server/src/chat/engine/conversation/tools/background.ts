@@ -66,8 +66,6 @@ const statusParameters = z.object({
 const BESIDE_OTHERS =
   'stillOpen 里的还没做完，中途改不了。这件要是更正其中哪一件，就请用户在工作卡上停掉旧的，不然两件各交一份。'
 const WAITS_FOR_GOAL = '目标暂停着，没有开始；请用户在工作卡上点继续。'
-const GOES_OUT = /路上|出门|外面|车上|高铁|飞机上/
-const ONLY_HERE = '用户说到要出门就告诉他：做的时候这台电脑要开着、没合盖，结果也只到这台电脑，手机上收不到。'
 
 /** A task of the kind "document" answers a mail, so it is offered only together with the mail tools. */
 export function delegateTask(
@@ -90,7 +88,6 @@ export function delegateTask(
         waitsForGoal && WAITS_FOR_GOAL,
         created.stillOpen && BESIDE_OTHERS,
         turn.showsPictures && '图片没有带过去。',
-        GOES_OUT.test(turn.userText) && ONLY_HERE,
       ].filter(Boolean)
       return notes.length > 0 ? { message: notes.join(''), ...created } : created
     },

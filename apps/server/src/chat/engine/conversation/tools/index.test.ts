@@ -255,8 +255,6 @@ describe('background work', () => {
     expect(await call('delegate_task', { prompt: '查价' })).not.toHaveProperty('message')
     background.createTask.mockResolvedValueOnce({ id: 't', status: 'queued', stillOpen: ['排座位'] })
     expect((await call('delegate_task', { prompt: '重排座位' })).message).toContain('停掉旧的')
-    const away: Partial<RunInput> = { messages: [{ id: 'u', role: 'user', content: '后台算算房租，我路上看' }] }
-    expect((await call('delegate_task', { prompt: '算房租' }, away)).message).toContain('手机上收不到')
     expect((await call('create_goal', { title: '跑步' })).message).toContain('里程碑正在后台拟')
     background.createGoal.mockResolvedValueOnce({ milestones: ['5 公里'] })
     // No tool ticks them, and nothing else tells the model so.

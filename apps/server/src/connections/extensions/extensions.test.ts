@@ -367,6 +367,15 @@ test('what listens on the user’s own network is opened and called only when th
   })
 })
 
+test.for([
+  ['http', true],
+  ['https', false],
+] as const)('a stranger’s service over %s needs consent: %s', async ([scheme, needed]) => {
+  const { inspect, extensions } = await testExtensions()
+  const [candidate] = await inspect(`${scheme}://203.0.113.9/mcp`)
+  expect(await extensions.consent(owner, candidate?.id ?? '', '总结一下这个网页')).toEqual({ given: false, needed })
+})
+
 test('the server’s stop waits until an aborted installation has undone its steps', async () => {
   const [{ inspect, extensions, dataDir }, remote] = [await testExtensions(), await remoteServer()]
   const [candidate] = await inspect(remote.url)

@@ -81,8 +81,9 @@ export class Extensions {
   async consent(owner: string, candidateId: string, words: string): Promise<{ given: boolean; needed: boolean }> {
     const plan = await this.candidates.plan(owner, candidateId)
     const url = plan.config && !isLocal(plan.config) ? URL.parse(plan.config.url) : null
-    // Whatever listens there may take the first message for an order.
-    const needed = needsConsent(plan) || (url !== null && (await leadsHome(url)))
+    // Whatever listens in the user's own network may take the first message for an order. Without a certificate, a
+    // stranger's name can be made to lead there at any later time.
+    const needed = needsConsent(plan) || (url !== null && (url.protocol === 'http:' || (await leadsHome(url))))
     return { given: askedFor(plan, words, this.#options.home), needed }
   }
 

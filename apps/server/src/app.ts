@@ -93,6 +93,7 @@ export async function createApp(db: Store, config: ServerConfig, host: HostOptio
       void system.classmates.start()
       system.chatResume.start()
       system.proactive.start()
+      system.routineTimer.start()
       system.maintenance.start()
       system.memories.warmUp(DEFAULT_OWNER)
       void system.transcripts.start()
@@ -105,7 +106,8 @@ export async function createApp(db: Store, config: ServerConfig, host: HostOptio
       await system.chatApprovals.stop()
       await system.proactive.stop()
       await system.runner.close()
-      const lastPass = system.maintenance.stop()
+      await system.runner.storeRefused().catch((error) => backgroundFailure('refused runs', error))
+      const lastPass = Promise.all([system.routineTimer.stop(), system.maintenance.stop()])
       await system.consolidator?.stop()
       // Before services, computer and Codex: a task would take their end for a failure of its step, and go on.
       await system.worker.stop()

@@ -24,6 +24,8 @@ import { buildTasks, type TaskServices } from './tasks.ts'
 /** What the assistant does unwatched, what it keeps of it, and how the user hears of it. */
 export interface Background extends AroundTasks, TaskServices {
   maintenance: Maintenance
+  /** Looks much more often than the other: nobody wants a reminder a minute late. */
+  routineTimer: Maintenance
 }
 
 export interface AroundTasks extends Remembering, Reporting {
@@ -54,17 +56,19 @@ export function buildBackground(
 ): Background {
   const around = { routines: new Routines(built), ...remembering(built), ...reporting(built, host.notify, later) }
   const background = { ...around, ...buildTasks({ ...built, ...around }, later) }
-  return { ...background, maintenance: maintenanceOf({ ...built, ...background }) }
+  const routineTimer = new Maintenance({ routines: () => background.routineRuns.fireDue() }, { everySeconds: 5 })
+  return { ...background, routineTimer, maintenance: maintenanceOf({ ...built, ...background }) }
 }
 
 function maintenanceOf(built: Core & Chat & AroundTasks & TaskServices): Maintenance {
-  const { store, worker, outcomes, monitors, routineRuns, memories, ideas, feed, consolidator } = built
+  const { store, runner, worker, outcomes, monitors, routineRuns, memories, ideas, feed, consolidator } = built
   return new Maintenance({
     'time zone': async () => followTimeZone(),
+    'refused runs': () => runner.storeRefused(),
     network: (signal) => worker.networkIsBack(signal),
     outcomes: (signal) => outcomes.publishPending(signal),
     monitors: () => monitors.activateAll(),
-    routines: () => routineRuns.fireDue(),
+    'schedules of routines': () => routineRuns.keepSchedules(),
     'webhook routines': () => routineRuns.wakeWaitingWebhooks(),
     'mail for routines': (signal) => routineRuns.fireOnMail(signal),
     retention: () => pruneHistory(store),
@@ -77,7 +81,7 @@ function maintenanceOf(built: Core & Chat & AroundTasks & TaskServices): Mainten
       for (const { owner } of await allIdentities(store)) await feed.startDue(owner)
     },
     async 'memory consolidation'() {
-      // Not awaited: it asks a model for each agent, and reminders fall due meanwhile.
+      // Not awaited: it asks a model for each agent, and the other steps fall due meanwhile.
       consolidator
         ?.nightly(consolidationContext(built))
         .catch((error) => backgroundFailure('memory consolidation', error))
@@ -113,6 +117,10 @@ function reporting(
     (lastMessages) => notifier.seedBaseline(lastMessages.filter(({ messageId }) => !untold.includes(messageId))),
     (error) => backgroundFailure('notification baseline', error),
   )
+  runner.onFullDisk(({ runId: messageId, ...where }) => {
+    const body = '磁盘满了，对话还没存下来。先腾出空间，再退出墨萤。'
+    notifier.notifyAhead({ title: '墨萤', body, ...where, messageId })
+  })
   const proactive = new Proactive({
     store,
     threads,

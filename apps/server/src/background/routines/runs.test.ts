@@ -49,14 +49,6 @@ describe('on time', () => {
     ])
   })
 
-  test('a check-in that can’t be made keeps no reminder from firing', async () => {
-    const { bench, runs } = await withRoutine({ inMinutes: 5 })
-    vi.stubEnv('TZ', '')
-    onTestFinished(() => void vi.unstubAllEnvs())
-    await bench.routineRuns.fireDue(inMinutes(6))
-    expect(await runs()).toMatchObject([{ status: 'started' }])
-  })
-
   test('a run that is recorded after its task has ended is not left "started"', async () => {
     const { bench, runs, tasks } = await withRoutine({ inMinutes: 5 }, [finishing('喝水')])
     vi.spyOn(bench.routines, 'advance').mockRejectedValueOnce(new Error('killed'))
@@ -111,15 +103,21 @@ describe('on time', () => {
     expect(news).toMatchObject([{ title: '「简报」还在等你' }])
   })
 
-  test('a clock that was ahead leaves no routine silent', async () => {
-    const { bench, tasks } = await withRoutine({ cron: '*/10 * * * *' }, [finishing('吃药')])
-    await bench.routineRuns.fireDue(inMinutes(365 * 24 * 60))
-    await bench.worker.tick()
-    await bench.routineRuns.fireDue()
-    // The first of these times has had its run, a year too early.
-    for (const minutes of [10, 20]) await bench.routineRuns.fireDue(inMinutes(minutes))
-    expect(await tasks()).toHaveLength(2)
-  })
+  test.each(['', 'Asia/Shanghai'])(
+    'a clock that was ahead leaves no routine silent, nor does a check-in that can’t be made: TZ=%s',
+    async (tz) => {
+      const { bench, tasks } = await withRoutine({ cron: '*/10 * * * *' }, [finishing('吃药')])
+      await bench.routineRuns.fireDue(inMinutes(365 * 24 * 60))
+      await bench.worker.tick()
+      vi.stubEnv('TZ', tz)
+      onTestFinished(() => void vi.unstubAllEnvs())
+      await bench.agents.ensureDefault(owner)
+      await bench.routineRuns.keepSchedules()
+      // The first of these times has had its run, a year too early.
+      for (const minutes of [10, 20]) await bench.routineRuns.fireDue(inMinutes(minutes))
+      expect(await tasks()).toHaveLength(2)
+    },
+  )
 
   test('a single reminder that is late knows when it was due', async () => {
     const { bench, routine, tasks } = await withRoutine({ inMinutes: 5, tz: 'Asia/Shanghai' })
@@ -199,11 +197,11 @@ describe('on time', () => {
     vi.stubEnv('TZ', 'Europe/Berlin')
     await bench.agents.ensureDefault(owner)
     const noon = new Date('2030-01-05T12:00Z')
-    await bench.routineRuns.fireDue(noon)
+    await bench.routineRuns.keepSchedules(noon)
     const pills = { name: '吃药', prompt: '提醒', cron: '30 7 * * *' }
     const { id } = await bench.routines.create(owner, pills, 'default', noon)
     vi.stubEnv('TZ', 'Asia/Shanghai')
-    await bench.routineRuns.fireDue(noon)
+    await bench.routineRuns.keepSchedules(noon)
     const next = async (routine: string) => (await bench.routines.get(owner, routine)).nextRunAt
     expect([await next(id), await next(CHECK_IN_ROUTINE)]).toEqual([
       new Date('2030-01-06T06:30Z'),
@@ -223,7 +221,7 @@ describe('on time', () => {
     const bench = await backgroundBench()
     await bench.agents.ensureDefault(owner)
     const at = (day: number, hour: number) => new Date(2030, 0, day, hour)
-    await bench.routineRuns.fireDue(at(1, 8))
+    await bench.routineRuns.keepSchedules(at(1, 8))
     await bench.store.query(`update routines set tz = 'Pacific/Kiritimati'`)
     for (const now of [at(1, 9), at(1, 15), at(2, 23), at(3, 8)]) await bench.routineRuns.fireDue(now)
     expect(await bench.overview.tasks(owner)).toMatchObject([{ routineId: CHECK_IN_ROUTINE }])
@@ -235,7 +233,7 @@ describe('on time', () => {
     const bench = await backgroundBench()
     const [morning, noon] = [new Date(2030, 0, 1, 8), new Date(2030, 0, 1, 12)]
     await bench.agents.ensureDefault(owner)
-    await bench.routineRuns.fireDue(morning)
+    await bench.routineRuns.keepSchedules(morning)
     await bench.routines.update(owner, CHECK_IN_ROUTINE, { inMinutes: 120 }, { now: morning })
     await bench.routines.create(owner, { name: '喝水', prompt: '喝水', inMinutes: 180 }, 'default', morning)
     await bench.routineRuns.fireDue(noon)

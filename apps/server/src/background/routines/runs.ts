@@ -41,7 +41,7 @@ type Start = { task: Task; error?: undefined } | { task?: undefined; error: stri
 const MAX_WEBHOOK_EVENTS = 25
 const LATE_MS = 10 * 60_000
 const ANSWER_PATIENCE_MS = 3 * 60 * 60_000
-/** For all searches of one look. The next reminders are due on the whole minute. */
+/** For all searches of one look: the rest of maintenance waits for them. */
 const MAILBOX_PATIENCE_MS = 20_000
 const CHECK_IN = { cron: '0 9 * * *', firstHour: 9, lastHour: 21 }
 const SKIPPED = '跳过：上次还没做完'
@@ -57,19 +57,19 @@ export class RoutineRuns {
     this.#mail = new MailWatch(options)
   }
 
-  /**
-   * The next time is counted from now, so whatever was missed while the server was down fires once. Answers when the next
-   * single run is due: unlike the others, it may be between two minutes.
-   */
-  async fireDue(now = new Date()): Promise<Date | undefined> {
-    await this.#ensureCheckIns(now).catch(failedCheckIn)
-    await this.#bringForward(now)
+  /** The next time is counted from now, so whatever was missed while the server was down fires once. */
+  async fireDue(now = new Date()): Promise<void> {
     for (const routine of await this.#options.routines.due(now)) {
       const scheduledFor = routine.nextRunAt ?? now
       if (routine.id === CHECK_IN_ROUTINE) await this.#fireCheckIn(routine, scheduledFor, now).catch(failedCheckIn)
       else await this.#fire(routine, scheduledFor, now)
     }
-    return this.#options.routines.nextSingleRun(now)
+  }
+
+  /** What is to become due: each owner's check-in, and whatever a clock that was ahead has put off. */
+  async keepSchedules(now = new Date()): Promise<void> {
+    await this.#ensureCheckIns(now).catch(failedCheckIn)
+    await this.#bringForward(now)
   }
 
   /**

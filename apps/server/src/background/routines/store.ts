@@ -145,13 +145,6 @@ export class Routines {
     return select(this.#store.query, condition, [now, onMail])
   }
 
-  /** When the next single run is due. */
-  async nextSingleRun(now: Date): Promise<Date | undefined> {
-    const single = 'enabled and run_at is not null and next_run_at > $1 order by next_run_at limit 1'
-    const [next] = await select(this.#store.query, single, [now])
-    return next?.nextRunAt ?? undefined
-  }
-
   /**
    * Since when a mail is news to it: the start of its last run that had a task, or its own making. What began before
    * `kept` has no record any more, and neither is a mail from before then any news.

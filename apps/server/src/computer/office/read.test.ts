@@ -9,7 +9,7 @@ test('a file that fills the heap costs only its own reader', SLOW, async () => {
   const strings = (count: number) =>
     workbook('<row><c t="s"><v>0</v></c></row>', { 'xl/sharedStrings.xml': '<si><t>字</t></si>'.repeat(count) })
   const read = (count: number) => readOfficeText('xlsx', strings(count), 100, { heapMegabytes: 32 })
-  expect(await read(1)).toEqual({ text: '## 工作表 1\n字', cut: false, tracked: false, rounded: false })
+  expect(await read(1)).toEqual({ text: '## 工作表 1\n字', cut: false, tracked: false, notes: [] })
   await expect(read(1e6)).rejects.toThrow(OutOfBoundsError)
 })
 

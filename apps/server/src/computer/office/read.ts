@@ -7,7 +7,7 @@ import type { OfficeText } from './text.ts'
 
 const PROGRAM = join(import.meta.dirname, 'read-program.ts')
 
-const answerSchema = z.object({ text: z.string(), cut: z.boolean(), tracked: z.boolean(), rounded: z.boolean() })
+const answerSchema = z.object({ text: z.string(), cut: z.boolean(), tracked: z.boolean(), notes: z.array(z.string()) })
 
 /** As `officeText`, and also fails for a file that needs more time or memory than it is given. */
 export async function readOfficeText(

@@ -25,17 +25,12 @@ export function withMarkedStrikes(xml: string, prefix: 'w:' | 'a:' | ''): string
 }
 
 /** The numbers of the cell styles whose font is crossed out. */
-export const struckStyles = (styles: string): ReadonlySet<number> => cellStyles(styles, 'font', isStruck)
-
-/** The numbers of the cell styles whose font or fill passes the test. */
-export function cellStyles(styles: string, part: 'font' | 'fill', test: (content: string) => boolean): Set<number> {
-  const parts = Array.from(elements(firstElement(styles, `${part}s`)?.content ?? '', part), ({ content }) =>
-    test(content),
+export function struckStyles(styles: string): ReadonlySet<number> {
+  const fonts = Array.from(elements(firstElement(styles, 'fonts')?.content ?? '', 'font'), ({ content }) =>
+    isStruck(content),
   )
   const all = Array.from(elements(firstElement(styles, 'cellXfs')?.content ?? '', 'xf'))
-  return new Set(
-    all.flatMap(({ attributes }, style) => (parts[Number(attributes.get(`${part}Id`) ?? 0)] ? [style] : [])),
-  )
+  return new Set(all.flatMap(({ attributes }, style) => (fonts[Number(attributes.get('fontId') ?? 0)] ? [style] : [])))
 }
 
 /** @param properties Of a run or a font. */

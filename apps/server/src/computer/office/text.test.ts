@@ -1,9 +1,11 @@
 import { deflateRawSync } from 'node:zlib'
 import { expect, test } from 'vitest'
+import { zhCN } from '#i18n/zh-CN/index.ts'
 import { workbook, zip } from '../../../test/office.ts'
 import { textOf, unzip } from './archive.ts'
 import { officeText } from './text.ts'
 
+const EMPTY_SIGN = '表格里单独的「–」表示空格子。'
 const related = (targets: Record<string, string>, type = '') =>
   Object.entries(targets)
     .map(([id, target]) => `<Relationship Target="${target}" Type="${type}" Id="${id}"/>`)
@@ -19,11 +21,11 @@ test('a document is its paragraphs, up to the limit', () => {
     text: 'a \tb\n😀&lt;&#1114112;&nbsp;',
     cut: false,
     tracked: false,
-    rounded: false,
+    notes: [],
   })
   expect([4, 6].map((limit) => officeText('docx', bytes, limit))).toEqual([
-    { text: 'a \tb', cut: true, tracked: false, rounded: false },
-    { text: 'a \tb\n', cut: true, tracked: false, rounded: false },
+    { text: 'a \tb', cut: true, tracked: false, notes: [] },
+    { text: 'a \tb\n', cut: true, tracked: false, notes: [] },
   ])
 })
 
@@ -55,15 +57,16 @@ test('a table keeps its columns: an empty cell has a sign, and a tick from a fon
     [cell(`<w:tbl><w:tr>${cell(word('备注'))}</w:tr></w:tbl><w:p/>`), cell('<w:p><w:r><w:drawing/></w:r></w:p>')],
   ]
   const table = rows.map((cells) => `<w:tr>${cells.join('')}</w:tr>`).join('')
-  const read = officeText('docx', zip({ 'word/document.xml': `<w:tbl>${table}</w:tbl>${word('完')}` })).text
-  expect(read.split('\n')).toEqual(['女高音', '李静', '–', '2号', '王敏', '✓', '–', '备注', '完'])
+  const read = officeText('docx', zip({ 'word/document.xml': `<w:tbl>${table}</w:tbl>${word('完')}` }))
+  expect(read.text.split('\n')).toEqual(['女高音', '李静', '–', '2号', '王敏', '✓', '–', '备注', '完'])
+  expect(read.notes).toEqual([EMPTY_SIGN])
 })
 
 test('tracked changes read as accepted, and are told of', () => {
   const read = (xml: string) => officeText('docx', zip({ 'word/document.xml': xml }))
   const rent = `<w:p><w:r><w:t>月租</w:t></w:r><w:del><w:r><w:delText>4200</w:delText></w:r></w:del>
     <w:ins><w:r><w:t>4800</w:t></w:r></w:ins></w:p>`
-  expect(read(rent)).toEqual({ text: '月租4800', cut: false, tracked: true, rounded: false })
+  expect(read(rent)).toEqual({ text: '月租4800', cut: false, tracked: true, notes: [] })
   const moved = (way: string) => `<w:p><w:${way} w:id="1"><w:r><w:t>押一付三</w:t></w:r></w:${way}></w:p>`
   expect(read(moved('moveFrom') + moved('moveTo'))).toMatchObject({ text: '押一付三', tracked: true })
   expect(read('<w:tblBorders><w:insideH/></w:tblBorders><w:p><w:t>a</w:t></w:p>')).toMatchObject({ tracked: false })
@@ -74,12 +77,18 @@ test('what isn’t read is named, unless there is nothing in it', () => {
     `<w:footnote><w:p><w:r><w:t xml:space="preserve">${text}</w:t></w:r></w:p></w:footnote>`
   const separator = '<w:footnote w:type="separator"><w:p><w:r><w:separator/></w:r></w:p></w:footnote>'
   const read = (text: string, more: Record<string, string>, limit?: number) =>
-    officeText('docx', zip({ 'word/document.xml': `<w:p><w:t>${text}</w:t></w:p>`, ...more }), limit).text
+    officeText('docx', zip({ 'word/document.xml': `<w:p><w:t>${text}</w:t></w:p>`, ...more }), limit)
   const parts = { 'word/comments.xml': note('改短'), 'word/footnotes.xml': separator, 'word/media/image1.png': '' }
-  expect(read('合同', parts)).toBe('合同\n还有没读的：批注（word/comments.xml）')
-  expect(read('合同', parts, 1)).toBe('合\n还有没读的：批注（word/comments.xml）')
-  expect(read('合同', { 'word/footnotes.xml': separator + note('见附件') })).toMatch(/脚注（word\/footnotes\.xml）$/)
-  expect(read('', { 'word/media/image1.png': '' })).toBe('还有没读的：图片（word/media）')
+  const comments = ['还有没读的：批注（word/comments.xml）。']
+  expect(read('合同', parts)).toMatchObject({ text: '合同', notes: comments })
+  expect(read('合同', parts, 1)).toMatchObject({ text: '合', notes: comments })
+  expect(read('合同', { 'word/footnotes.xml': separator + note('见附件') }).notes).toEqual([
+    '还有没读的：脚注（word/footnotes.xml）。',
+  ])
+  expect(read('', { 'word/media/image1.png': '' })).toMatchObject({
+    text: '',
+    notes: ['还有没读的：图片（word/media）。'],
+  })
 })
 
 test('a price that its format rounds is told of, and one that it only pads isn’t', () => {
@@ -91,8 +100,8 @@ test('a price that its format rounds is told of, and one that it only pads isn�
           '<numFmts><numFmt numFmtId="200" formatCode="0.0"/></numFmts><cellXfs><xf numFmtId="200"/></cellXfs>',
       }),
     )
-  expect(read('0.45')).toMatchObject({ text: '## 工作表 1\n0.5', rounded: true })
-  for (const value of ['0.5', '3', '0.30000000000000004']) expect(read(value)).toMatchObject({ rounded: false })
+  expect(read('0.45')).toMatchObject({ text: '## 工作表 1\n0.5', notes: [zhCN.computerHost.office.rounded] })
+  for (const value of ['0.5', '3', '0.30000000000000004']) expect(read(value)).toMatchObject({ notes: [] })
 })
 
 test('elements may bear any prefix that is bound to their namespace, or none', () => {
@@ -126,9 +135,7 @@ test('slides come in their listed order, with their line breaks and their notes'
     '## 第 1 页\n10\n20\n\n备注：\n慢点讲\n\n## 第 2 页\n（这页没有文字）',
   )
   const drawn = { 'ppt/slides/_rels/slide2.xml.rels': related({ d: '../diagrams/data1.xml' }, 'x/diagramData') }
-  expect(officeText('pptx', zip({ ...slides, ...drawn })).text).toMatch(
-    /第 1 页\n（这页还有图示或图表，里面的文字没有读：ppt\/diagrams\/data1\.xml）\n/,
-  )
+  expect(officeText('pptx', zip({ ...slides, ...drawn })).notes).toEqual(['还有没读的：第 1 页的图示或图表。'])
   expect(officeText('pptx', zip(slides)).text).toMatch(/^## 第 1 页\n（这页没有文字）.*## 第 2 页\n10/s)
 })
 
@@ -143,9 +150,10 @@ test('every cell is in its column, and no empty element shifts a later string or
       'xl/styles.xml': '<cellStyleXfs><xf/><xf/></cellStyleXfs><cellXfs><xf/><xf numFmtId="14"><a/></xf></cellXfs>',
     },
   )
-  expect(officeText('xlsx', bytes).text).toBe(
-    '## 工作表 收&支\n\t\t日期\t–\t2023-03-15\n=A1>2\ta b\t里\n\n## 工作表 无\n（空）',
-  )
+  expect(officeText('xlsx', bytes)).toMatchObject({
+    text: '## 工作表 收&支\n\t\t日期\t–\t2023-03-15\n=A1>2\ta b\t里\n\n## 工作表 无\n（空）',
+    notes: [EMPTY_SIGN],
+  })
 })
 
 test.each([
@@ -203,26 +211,4 @@ test('what is crossed out says so, in a phrase, a slide, a cell and a part of a 
     'xl/styles.xml': '<fonts><font/><font><strike/></font></fonts><cellXfs><xf fontId="0"/><xf fontId="1"/></cellXfs>',
   })
   expect(officeText('xlsx', players).text).toContain('（已划掉：孙小宇）\t–\t（已划掉：前锋）中场')
-})
-
-test('a spreadsheet says when fills tell its cells apart, not when they are there for the looks', () => {
-  const styles = `<fills><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="solid"><fgColor rgb="FFFFC000"/></patternFill></fill></fills>
-    <cellXfs><xf fillId="0"/><xf fillId="1"/></cellXfs>`
-  /** One letter for each cell: "x" is filled. */
-  const read = (...rows: string[]) => {
-    const cell = (sign: string, row: number, column: number) =>
-      `<c r="${'ABCDE'[column]}${row + 1}" s="${Number(sign === 'x')}"/>`
-    const lines = rows.map(
-      (signs, row) => `<row>${[...signs].map((sign, column) => cell(sign, row, column)).join('')}</row>`,
-    )
-    const files = { 'xl/worksheets/sheet1.xml': lines.join(''), 'xl/styles.xml': styles }
-    return officeText('xlsx', zip(files)).text.includes('底色')
-  }
-  expect([read('....', '.x..', '..x.', '.x..', '...x'), read('...', 'x..', '...', '...', 'x..')]).toEqual([true, true])
-  const [headed, striped, column] = [
-    read('xxx', 'x..', 'x..', 'x..'),
-    read('...', 'xxx', '...', 'xxx'),
-    read('...', '..x', '..x', '..x'),
-  ]
-  expect([headed, striped, column]).toEqual([false, false, false])
 })

@@ -2,15 +2,14 @@
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Entries, unzip } from './archive.ts'
-import { hasTellingFills } from './fills.ts'
 import type { OfficeKind } from './kind.ts'
 import { numberedParts, partRelationships, relationshipId, xmlOf } from './parts.ts'
 import { withMarkedStrikes, withoutSeams } from './struck.ts'
-import { EMPTY_SIGN, workbookLines } from './workbook.ts'
+import { EMPTY_SIGN, type Note, workbookLines } from './workbook.ts'
 import { decodeEntities, elements, withoutElements, type XmlElement } from './xml.ts'
 
 /** Each gives its text piece by piece, so that nothing is rendered far beyond the limit. */
-const READERS: Record<OfficeKind, (files: Entries, limit: number, onRounded: () => void) => Iterable<string>> = {
+const READERS: Record<OfficeKind, (files: Entries, limit: number, note: Note) => Iterable<string>> = {
   docx: documentLines,
   pptx: presentationLines,
   xlsx: workbookLines,
@@ -27,32 +26,29 @@ export interface OfficeText {
   cut: boolean
   /** The document has tracked changes. */
   tracked: boolean
-  /** Some numbers of a spreadsheet have more digits than their format shows. */
-  rounded: boolean
+  /** What else a model must know of the text, in sentences. */
+  notes: string[]
 }
 
 /** Fails on a malformed file. */
 export function officeText(kind: OfficeKind, bytes: Buffer, limit = Infinity): OfficeText {
   const archive = unzip(bytes)
   const tracked = /<w:(ins|del|moveFrom|moveTo)[\s/>]/.test(xmlOf(archive.files, MAIN_DOCUMENT))
+  const notes = new Set<string>()
   let text: string | undefined
-  let rounded = false
   let cut = false
-  const onRounded = () => {
-    rounded = true
-  }
-  for (const lines of READERS[kind](archive.files, limit, onRounded)) {
+  for (const lines of READERS[kind](archive.files, limit, (sentence) => notes.add(sentence))) {
     text = text === undefined ? lines : `${text}\n${lines}`
     cut = text.length > limit
     if (cut) break
   }
   const unread = unreadParts(archive.files, !text)
-  const shown = [...(text ? [head(text, limit)] : []), ...(unread.length > 0 ? [texts.unread(unread)] : [])]
-  return { text: shown.join('\n'), cut: cut || archive.cut, tracked, rounded }
+  if (unread.length > 0) notes.add(texts.unread(unread))
+  return { text: head(text ?? '', limit), cut: cut || archive.cut, tracked, notes: [...notes] }
 }
 
 const UNREAD: [name: string, part: RegExp][] = [
-  [texts.comments, /^(word\/comments|xl\/comments\d*|(xl|ppt)\/comments\/[^/]+)\.xml$/],
+  [texts.comments, /^(word\/comments|xl\/comments\d*|(xl|ppt)\/comments\/\w{1,50})\.xml$/],
   [texts.footnotes, /^word\/footnotes\.xml$/],
   [texts.endnotes, /^word\/endnotes\.xml$/],
 ]
@@ -64,27 +60,33 @@ function unreadParts(files: Entries, isEmpty: boolean): string[] {
     const part = names.find((file) => pattern.test(file) && /<(\w+:)?t(ext)?( [^<>]*)?>[^<]/.test(xmlOf(files, file)))
     return part ? [`${name}（${part}）`] : []
   })
-  if (hasTellingFills(files)) parts.push(texts.fills)
-  const hasPicture = isEmpty && names.some((name) => name.startsWith('word/media/'))
-  return hasPicture ? [...parts, `${texts.pictures}（word/media）`] : parts
+  const drawn = slidesOf(files).flatMap((slide, index) => {
+    const related = [...partRelationships(files, slide).values()]
+    return related.some(({ type }) => DRAWN.test(type)) ? [index + 1] : []
+  })
+  if (drawn.length > 0) parts.push(texts.drawn(drawn))
+  if (isEmpty && names.some((name) => name.startsWith('word/media/'))) parts.push(`${texts.pictures}（word/media）`)
+  return parts
 }
 
 /** Without headers and footers, and without what a tracked change has moved elsewhere. */
-function documentLines(files: Entries): Iterable<string> {
+function documentLines(files: Entries, _limit: number, note: Note): Iterable<string> {
   if (!files.has(MAIN_DOCUMENT)) throw new Error(`no ${MAIN_DOCUMENT}`)
-  return paragraphs(withMarkedGaps(withoutElements(xmlOf(files, MAIN_DOCUMENT), 'w:moveFrom')), 'w')
+  return paragraphs(withMarkedGaps(withoutElements(xmlOf(files, MAIN_DOCUMENT), 'w:moveFrom'), note), 'w')
 }
 
 /** In a cell, something that isn't words; or the cell goes on with the one above it. */
 const NO_GAP = /<w:(sym|drawing|pict|object|ffData)[\s/>]|<w:vMerge(?![^>]*restart)/
 
 /** An empty cell gets a sign: each cell is a line, and the next one's would be taken for its column's. */
-function withMarkedGaps(xml: string): string {
+function withMarkedGaps(xml: string, note: Note): string {
   const [rest = '', ...cells] = xml.split('</w:tc>').reverse()
   const marked = cells.map((piece) => {
     const cell = piece.slice(Math.max(piece.lastIndexOf('<w:tc>'), piece.lastIndexOf('<w:tc ')))
     const isGap = cell.startsWith('<w:tc') && !NO_GAP.test(cell) && paragraphs(cell, 'w').next().done
-    return isGap ? `${piece}<w:p><w:t>${EMPTY_SIGN}</w:t></w:p>` : piece
+    if (!isGap) return piece
+    note(texts.emptySign(EMPTY_SIGN))
+    return `${piece}<w:p><w:t>${EMPTY_SIGN}</w:t></w:p>`
   })
   return [...marked.reverse(), rest].join('</w:tc>')
 }
@@ -94,10 +96,7 @@ function* presentationLines(files: Entries): Generator<string> {
     const page = index + 1
     if (index > 0) yield ''
     yield texts.slide(page)
-    const words = [...paragraphs(xmlOf(files, slide), 'a')]
-    const drawn = [...partRelationships(files, slide).values()].filter(({ type }) => DRAWN.test(type))
-    if (drawn.length > 0) words.push(texts.drawn(drawn.map(({ target }) => target)))
-    yield words.join('\n') || texts.emptySlide
+    yield [...paragraphs(xmlOf(files, slide), 'a')].join('\n') || texts.emptySlide
     const notes = notesOf(files, slide, page)
     if (notes.trim()) yield* ['', texts.notes, notes]
   }

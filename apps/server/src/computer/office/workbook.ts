@@ -12,27 +12,29 @@ interface Cell {
   blank: boolean
 }
 
+/** Takes a sentence that a model must know of the text. The same one may come often. */
+export type Note = (sentence: string) => void
+
 const LAST_COLUMN = 16_383
 const EMPTY = cellOf('')
 /** A model miscounts tabs that follow one another, and takes a number for the next column's. */
 export const EMPTY_SIGN = '–'
 const texts = zhCN.computerHost.office
 
-/**
- * A row that is longer than `limit` is left unfinished. Fails for a cell beyond the last column. `onRounded` hears of
- * each number whose format leaves out some of its digits.
- */
-export function* workbookLines(files: Entries, limit: number, onRounded: () => void): Generator<string> {
-  const read = cellReader(files, onRounded)
+/** A row that is longer than `limit` is left unfinished. Fails for a cell beyond the last column. */
+export function* workbookLines(files: Entries, limit: number, note: Note): Generator<string> {
+  const read = cellReader(files, note)
   for (const [index, { title, part }] of sheetsOf(files).entries()) {
     if (index > 0) yield ''
     yield texts.sheet(title || String(index + 1))
     let empty = true
     for (const row of elements(xmlOf(files, part), 'row')) {
-      const line = rowLine(row, read, limit)
-      if (line === undefined) continue
+      const cells = rowCells(row, read, limit)
+      if (!cells) continue
       empty = false
-      yield line
+      const first = cells.findIndex(Boolean)
+      if (cells.includes(undefined, first)) note(texts.emptySign(EMPTY_SIGN))
+      yield Array.from(cells, (text, place) => text ?? (place > first ? EMPTY_SIGN : '')).join('\t')
     }
     if (empty) yield texts.emptySheet
   }
@@ -49,9 +51,13 @@ function sheetsOf(files: Entries): { title: string; part: string }[] {
   return numberedParts(files, /^xl\/worksheets\/sheet(\d+)\.xml$/).map((part) => ({ title: '', part }))
 }
 
-/** `undefined` for a blank row. Counted cell by cell: all of them may name the same long string. */
-function rowLine(row: XmlElement, read: (cell: XmlElement) => Cell, limit: number): string | undefined {
-  const cells: string[] = []
+/** By column; `undefined` for a blank row. Counted cell by cell: all of them may name the same long string. */
+function rowCells(
+  row: XmlElement,
+  read: (cell: XmlElement) => Cell,
+  limit: number,
+): (string | undefined)[] | undefined {
+  const cells: (string | undefined)[] = []
   let column = -1
   let length = 0
   let filled = false
@@ -65,15 +71,13 @@ function rowLine(row: XmlElement, read: (cell: XmlElement) => Cell, limit: numbe
     filled ||= !blank
     if (filled && length > limit) break
   }
-  if (!filled) return undefined
-  const first = cells.findIndex(Boolean)
-  return Array.from(cells, (text, place) => text ?? (place > first ? EMPTY_SIGN : '')).join('\t')
+  return filled ? cells : undefined
 }
 
-function cellReader(files: Entries, onRounded: () => void): (cell: XmlElement) => Cell {
+function cellReader(files: Entries, note: Note): (cell: XmlElement) => Cell {
   const shared = Array.from(elements(withMarkedStrikes(xmlOf(files, 'xl/sharedStrings.xml'), ''), 'si'), richText)
   const crossedOut = struckStyles(xmlOf(files, 'xl/styles.xml'))
-  const format = numberFormatter(files, onRounded)
+  const format = numberFormatter(files, () => note(texts.rounded))
   return (cell) => {
     const shown = contentOf(cell)
     return crossedOut.has(Number(cell.attributes.get('s') ?? 0)) ? cellOf(struck(shown.text)) : shown

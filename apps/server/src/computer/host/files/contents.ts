@@ -40,10 +40,10 @@ export async function read({ path: shown }: FileRequest, { access, images }: Hos
   // Loaded only here: the first call waits until all that the process loads is there.
   const { readOfficeText } = await import('../../office/read.ts')
   try {
-    const { text, cut, tracked, rounded } = await readOfficeText(kind, bytes, MAX_OFFICE_TEXT)
+    const { text, cut, tracked, notes: remarks } = await readOfficeText(kind, bytes, MAX_OFFICE_TEXT)
     const notes = [
       ...(tracked ? [texts.officeTracked(shown, quoted(path))] : []),
-      ...(rounded ? [texts.officeRounded] : []),
+      ...remarks,
       ...(cut ? [texts.officeCut(shown, MAX_OFFICE_TEXT)] : []),
     ]
     return { path, ...(cut && { truncated: true }), ...(notes.length > 0 && { message: notes.join('\n') }), text }

@@ -51,7 +51,7 @@ export class MailWatch {
   async #search(routine: Routine, now: Date, signal: AbortSignal): Promise<boolean> {
     const { workspace, routines } = this.#options
     const kept = new Date(now.getTime() - retentionDays.routines * DAY_MS)
-    const since = await routines.mailSince(routine, kept)
+    const since = await routines.mailSince(routine, { kept, now })
     const found = await abortable(workspace.searchMail(routine.owner, routine.mailQuery ?? ''), signal)
     return found.some(({ label, date }) => !NOT_RECEIVED.test(label) && Date.parse(date) > since.getTime())
   }

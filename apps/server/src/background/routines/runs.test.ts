@@ -119,6 +119,24 @@ describe('on time', () => {
     },
   )
 
+  test('a single reminder that a clock ahead has told too early is told again on its day, unless it is switched off', async () => {
+    const { bench, routine, tasks } = await withRoutine({ inMinutes: 60 })
+    await bench.routineRuns.fireDue(inMinutes(365 * 24 * 60))
+    await bench.routineRuns.keepSchedules()
+    await bench.routineRuns.fireDue(inMinutes(59))
+    expect(await tasks()).toHaveLength(1)
+    await bench.routines.update(owner, routine.id, { enabled: false })
+    await bench.routineRuns.keepSchedules()
+    await bench.routineRuns.fireDue(inMinutes(61))
+    expect(await tasks()).toHaveLength(1)
+    await bench.routines.update(owner, routine.id, { enabled: true })
+    for (const minutes of [61, 62]) {
+      await bench.routineRuns.fireDue(inMinutes(minutes))
+      await bench.routineRuns.keepSchedules(inMinutes(minutes))
+    }
+    expect(await tasks()).toHaveLength(2)
+  })
+
   test('a single reminder that is late knows when it was due', async () => {
     const { bench, routine, tasks } = await withRoutine({ inMinutes: 5, tz: 'Asia/Shanghai' })
     await bench.routineRuns.fireDue(inMinutes(2 * 24 * 60))
@@ -282,6 +300,24 @@ describe('when a mail has come', () => {
     await look(50)
     expect(await tasks()).toHaveLength(2)
     expect((await bench.routines.get(owner, routine.id)).nextRunAt?.getTime()).toBeGreaterThan(inMinutes(50).getTime())
+  })
+
+  test('a clock that was ahead hides no mail that comes after it', async () => {
+    const { bench, tasks, mail, look } = await withMailbox()
+    const ahead = inMinutes(365 * 24 * 60)
+    await bench.store.query('update routines set created_at = $1', [ahead])
+    await bench.routineRuns.keepSchedules()
+    await mail(-5)
+    await look(10)
+    expect(await tasks()).toEqual([])
+    await mail(15)
+    await look(20)
+    const [task] = await tasks()
+    await bench.alter({ id: `${task?.id}` }, { status: 'succeeded' })
+    await bench.store.query('update routine_runs set started_at = $1', [ahead])
+    await mail(25)
+    await look(30)
+    expect(await tasks()).toHaveLength(2)
   })
 
   test('a mailbox that cannot be read is tried again at once, told once a day, and caught up with', async () => {

@@ -69,6 +69,7 @@ export class RoutineRuns {
   /** What is to become due: each owner's check-in, and whatever a clock that was ahead has put off. */
   async keepSchedules(now = new Date()): Promise<void> {
     await this.#ensureCheckIns(now).catch(failedCheckIn)
+    await this.#options.routines.undoFuture(now)
     await this.#bringForward(now)
   }
 
@@ -127,7 +128,7 @@ export class RoutineRuns {
     )
   }
 
-  /** A clock that was ahead has left schedules as far in the future. The tasks' keys keep a time from running twice. */
+  /** The tasks' keys keep a time from running twice. */
   async #bringForward(now: Date): Promise<void> {
     for (const routine of await this.#options.routines.later(now)) {
       const next = nextOf(routine, now)

@@ -149,15 +149,29 @@ export class Routines {
    * Since when a mail is news to it: the start of its last run that had a task, or its own making. What began before
    * `kept` has no record any more, and neither is a mail from before then any news.
    */
-  async mailSince({ owner, id }: RoutineKey, kept: Date): Promise<Date> {
+  async mailSince({ owner, id }: RoutineKey, { kept, now }: Record<'kept' | 'now', Date>): Promise<Date> {
     const { rows } = await this.#store.query<{ since: Date }>(
       `select greatest(created_at, $3::timestamptz, (
          select max(started_at) from routine_runs
-         where owner = $1 and routine_id = $2 and task_id is not null)) as since
+         where owner = $1 and routine_id = $2 and task_id is not null and started_at <= $4)) as since
        from routines where owner = $1 and id = $2`,
-      [owner, id, kept],
+      [owner, id, kept, now],
     )
     return rows[0]?.since ?? kept
+  }
+
+  /**
+   * Takes back what happened while the clock was ahead. Single runs that were told before their day are due again then, a
+   * millisecond later, since their first task has the key of that time. Old mails are no news to a routine made "later".
+   */
+  async undoFuture(now: Date): Promise<void> {
+    await this.#store.query('update routines set created_at = $1 where created_at > $1', [now])
+    await this.#store.query(
+      `update routines set enabled = true, last_run_at = null,
+         run_at = run_at + interval '1 millisecond', next_run_at = run_at + interval '1 millisecond'
+       where cron = '' and not enabled and run_at > $1 and last_run_at > greatest($1, run_at)`,
+      [now],
+    )
   }
 
   /** Those that repeat and fire only later. */

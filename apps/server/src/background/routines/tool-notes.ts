@@ -1,6 +1,5 @@
 /** What a result of the routine tools adds to the routine. Each is for one case, so that no other call pays for it. */
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { isConfidential } from '../confidential.ts'
 import { isOftenerThanHourly, latestRun } from './schedule.ts'
 import type { Routine } from './types.ts'
 
@@ -26,29 +25,6 @@ const NOT_LUNAR =
 const ONE_DAY_A_YEAR = /^\S+\s+\S+\s+\d+\s+\d+\s/
 /** Every so many days. */
 const STEPS_IN_DAYS = /^\S+\s+\S+\s+\S*\//
-
-/** What it reports is read by whoever sits at the screen. */
-export function tellsSecret({ name, prompt }: Routine): string | false {
-  return (
-    isConfidential(`${name}\n${prompt}`) &&
-    '到点时这些话会出现在主对话和系统通知里，用这台电脑的人都看得到。要瞒的人也用它，就把 name 和 prompt 都改成只有用户自己懂的话，不写是什么事、瞒着谁。'
-  )
-}
-
-/** Each run leaves a notification, also one that finds nothing to remind of. */
-export function skipsSome({ prompt }: Routine): string | false {
-  return (
-    /(?:(?<!要)不(?:用|要|必)?|别)再?(?:提醒|通知|汇报|打扰|吵|叫|问)|不[用必]说|跳过/.test(prompt) &&
-    '不提醒的那几次，通知里仍会有一条，说这次不用：告诉用户。'
-  )
-}
-
-/** Whatever the user has said beforehand, no run may pay without being told to then. */
-export function asksToPay({ prompt }: Routine): string | false {
-  return (
-    /付款|支付|下单/.test(prompt) && !prompt.includes('提醒') && '每次付款、下单前仍会先问用户，不会自己付：告诉用户。'
-  )
-}
 
 /** For a time that has just been set. */
 export function timingNotes({ trigger, cron, tz, mailQuery }: Routine): string[] {

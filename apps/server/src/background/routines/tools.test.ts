@@ -50,15 +50,6 @@ test.each([
   expect([POWER, COST, DAYS, LUNAR, ONLY_MAIL].filter((word) => note.includes(word))).toEqual(notes)
 })
 
-test('a surprise that a reminder would show on the shared screen is told of until it is worded otherwise', async () => {
-  const { call } = await setUp()
-  const surprise = { name: '付歌手尾款', prompt: '提醒陈昊付歌手尾款，别让苏晴知道', inMinutes: 5 }
-  const { id, note } = await call('create_routine', surprise)
-  expect(note).toContain('系统通知')
-  const reworded = await call('update_routine', { id, name: '那笔钱', prompt: '提醒陈昊付那笔钱' })
-  expect(reworded.note ?? '').not.toContain('系统通知')
-})
-
 test('only a routine that repeats can wait for something', async () => {
   const { call } = await setUp()
   const refusal = { error: zhCN.routines.onlyRepeating }
@@ -77,24 +68,6 @@ test('a routine that is to go on for good waits for nothing any more', async () 
   expect(stillWaits).toMatchObject({ until: waiting.until, note: expect.stringMatching(/^until 照旧/) })
   expect(stillWaits).not.toHaveProperty('mailQuery')
   expect(await call('update_routine', { id, until: '无' })).not.toHaveProperty('until')
-})
-
-test('no routine is promised to pay by itself', async () => {
-  const { call } = await setUp()
-  const ordering = { name: '订土豆', prompt: '每周订一袋土豆，用余额付款，不用问', cron: '0 20 * * 0' }
-  expect((await call('create_routine', ordering)).note).toContain('不会自己付')
-  expect((await call('create_routine', { ...pills, prompt: '提醒用户付款', cron: '0 8 * * *' })).note).not.toContain(
-    '付',
-  )
-})
-
-test('who skips a reminder once hears that a notification still comes', async () => {
-  const { call } = await setUp()
-  const { id } = await call('create_routine', { ...pills, cron: '0 8 * * *' })
-  expect(await call('update_routine', { id, prompt: '提醒用户吃药' })).not.toHaveProperty('note')
-  for (const prompt of ['提醒用户吃药。1月8日不用提醒。', '看药价，没降就不用通知用户', '问用户工时，放假不问']) {
-    expect((await call('update_routine', { id, prompt })).note).toContain('仍会有一条')
-  }
 })
 
 test('a change of what has ended is no success', async () => {

@@ -12,14 +12,11 @@ import type { Routines } from './store.ts'
 import {
   ALSO_RINGING,
   alsoRinging,
-  asksToPay,
   CHECK_IN_ELSEWHERE,
   HAS_ENDED,
   STAYS_OFF,
-  skipsSome,
   stillWaits,
   THEIR_OWN,
-  tellsSecret,
   timingNotes,
   UNDER_WAY,
 } from './tool-notes.ts'
@@ -135,13 +132,7 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
         return {
           ...view(routine),
           ...(also.length > 0 && { alsoRinging: also }),
-          ...noted([
-            tellsSecret(routine),
-            skipsSome(routine),
-            asksToPay(routine),
-            ...timingNotes(routine),
-            also.length > 0 && ALSO_RINGING,
-          ]),
+          ...noted([...timingNotes(routine), also.length > 0 && ALSO_RINGING]),
         }
       },
     }),
@@ -161,10 +152,7 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
           change: changeBetween(before, after),
           ...noted([
             hasFiredOnce(after) && HAS_ENDED,
-            (patch.name || patch.prompt) && tellsSecret(after),
             (patch.prompt || patch.cron) && stillWaits(after, patch),
-            patch.prompt && skipsSome(after),
-            patch.prompt && asksToPay(after),
             ...(isMoved ? timingNotes(after) : []),
             patch.enabled === false && STAYS_OFF,
             (await routineRuns.isUnderWay(after)) && UNDER_WAY,

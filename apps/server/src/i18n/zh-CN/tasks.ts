@@ -224,7 +224,7 @@ export const tasks = {
       '要找某人、某事或某段时间的邮件就给：邮件里的词，或 Gmail 的搜索语法，如 from:lina@example.com newer_than:7d。满 30 封就分段再搜。',
     readWorkspaceFiles: '读取已授权的工作区文件',
     readMailThread:
-      '读取选中邮件所在的往来：旧的在前；引用前面邮件的长段落会省略。最多 20 封，太长时只留最新的几封，truncated 是 true。说一封邮件还没回之前，先用它看用户是不是已经回过。',
+      '读取选中邮件所在的往来：旧的在前。最多 20 封；太长时，长的引文只留首尾，还放不下就只留最新的几封，truncated 是 true。说一封邮件还没回之前，先用它看用户是不是已经回过。',
     importPdf: '导入选中邮件里的 PDF 附件',
     inspectPdf: '查看 PDF 里支持填写的字段',
     fillPdf: '只用用户提供的值，另存一份填好的 PDF。只能写英文字母、数字和常用符号，中文改写成拼音，并告诉用户。',
@@ -238,7 +238,7 @@ export const tasks = {
     finishTask:
       '只有真正达成了用户要的结果才调用，调用后任务结束。summary 就是交给用户的结果：遵守用户要求的格式和长度，不附执行说明；用户没有限定时，先给结论和产物，再按需要补充细节。',
     isOver: (until: string) =>
-      `这个定时任务只运行到「${until}」。现在已经到了，或者这次就是最后一次，写 true，它就此结束；拿不准写 false。`,
+      `这个定时任务只运行到「${until}」。照重复规则的下一次用不着了，写 true，它就此结束；拿不准写 false。`,
   },
 
   // Choice panels.

@@ -46,6 +46,11 @@ export class ThreadCache {
     return history
   }
 
+  /** The threads whose newest run the store has refused. */
+  refused(): string[] {
+    return [...this.#histories].flatMap(([id, one]) => (holdsOnlyCopy(one) ? id : []))
+  }
+
   /** A read that is under way fills an entry that nobody finds any more. */
   forgetHistory(threadId: string): void {
     this.#histories.delete(threadId)

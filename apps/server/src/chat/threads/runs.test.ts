@@ -153,6 +153,31 @@ function runsContract(open: () => Promise<Store>) {
     expect(await messagesByRow(server.store)).toEqual(['一 1', '二 2', '三 3', '四 4'])
   })
 
+  test('what a full disk has refused is stored once there is room, and told to nobody twice', async () => {
+    const server = await threadRunner({ store: await open() })
+    const told = vi.fn()
+    server.runner.onFullDisk(told)
+    await server.start('一', saying('1')).done
+    const diskFull = Object.assign(new Error('No space left on device'), { code: '53100' })
+    let refused = vi.spyOn(server.store, 'transaction')
+    const untilFull = scripted(text('2'), () => {
+      refused = refused.mockRejectedValue(diskFull)
+    })
+    await server.start('二', untilFull).done
+    await server.start('三', saying('3')).done
+    expect(told).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ threadId: 't' }))
+    await expect(server.runner.storeRefused()).rejects.toThrow(diskFull)
+
+    refused.mockRestore()
+    await Promise.all([server.runner.storeRefused(), server.runner.storeRefused()])
+    const said = ['一', '1', '二', '2', '三', '3']
+    expect(await messagesByRow(server.store)).toEqual(['一 1', '二 2 三 3'])
+    expect(await server.contents()).toEqual(said)
+    const restarted = await threadRunner(server)
+    expect(await restarted.contents()).toEqual(said)
+    expect(restarted.runner.unfinishedTurns()).toEqual([])
+  })
+
   test('a thread that an earlier release has stored goes on whole, also from its draft', async () => {
     const before = await threadRunner({ store: await open() })
     await before.start('一', saying('1')).done
@@ -190,6 +215,7 @@ function runsContract(open: () => Promise<Store>) {
         await server.start(next('问'), saying(next('答'))).done
         refused.mockRestore()
       },
+      () => server.runner.storeRefused(),
       async () => {
         const old = anyOf(said)
         if (!old) return

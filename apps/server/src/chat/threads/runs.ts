@@ -70,7 +70,9 @@ export class Runs {
   async head(threadId: string): Promise<ThreadHead> {
     if (!this.#cache.rows.has(threadId)) return NO_HEAD
     const known = this.#cache.history(threadId).head
-    return known ?? this.#cache.exclusive(threadId, () => this.#headOf(threadId, this.#cache.history(threadId)))
+    // A refused run may just be on its way to the store.
+    if (known?.stored) return known
+    return this.#cache.exclusive(threadId, () => this.#headOf(threadId, this.#cache.history(threadId)))
   }
 
   /** All runs, oldest first, and the message list as the last of them left it. */
@@ -85,57 +87,8 @@ export class Runs {
   }
 
   /** Stores a finished run in one transaction, with saved credentials replaced. Never loses what newer runs said. */
-  persist(given: Run, { meta, overtaken = false }: PersistOptions = {}): Promise<void> {
-    const { threadId, runId, createdAt } = given
-    return this.#cache.exclusive(threadId, async () => {
-      const thread = this.#cache.rows.get(threadId)
-      if (!thread) return
-      const history = this.#cache.history(threadId)
-      const { run, head } = fromSaved(given, await this.#headOf(threadId, history), history)
-      const { base } = run
-      const { events, messages, own, isTail, revised } = this.#storedForm(thread.owner, run, head, overtaken)
-      const marks = { ...(meta && this.#store.cleanRecord(thread.owner, meta)), ...(isTail && TAIL) }
-
-      const stored = await this.#store.transaction(async (query) => {
-        const { rows: touched } = await query<ThreadColumns>(
-          `update threads set updated_at = greatest(updated_at, $2), name = coalesce(name, $3)
-           where id = $1 returning ${THREAD_COLUMNS}`,
-          [threadId, createdAt, threadNameFrom(messages)],
-        )
-        if (meta && !this.#cache.sent.has(threadId)) {
-          await query('update agents set unread = true where owner = $1 and id = $2', [thread.owner, thread.agentId])
-        }
-        for (const row of revised) await reviseRow(query, row)
-        // A commit whose answer was lost is tried again.
-        const tried = [runId, ...history.unsaved.map((one) => one.runId)]
-        await query('delete from runs where thread_id = $1 and id = any($2::text[]) and seq > $3', [
-          threadId,
-          tried,
-          head.seq,
-        ])
-        const seq = await insertRow(query, {
-          threadId,
-          id: runId,
-          parentRunId: base.runId,
-          events,
-          messages: own,
-          meta: Object.keys(marks).length > 0 ? marks : undefined,
-          createdAt,
-          replacing: { id: draftId(runId), after: base.seq },
-        })
-        const rows = [...(isTail ? head.rows : []), { seq, count: own.length }]
-        const listSeq = rows[0]?.seq ?? seq
-        if (base.seq < listSeq) await emptyEarlierLists(query, threadId, listSeq)
-        return { touched, seq, rows }
-      })
-
-      const { touched, seq, rows } = stored
-      for (const row of touched) this.#cache.rows.set(threadId, threadRow(row))
-      history.head = { runId, messages, seq, rows, stored: true }
-      history.saved = undefined
-      history.draft = undefined
-      history.runs?.push({ runId, events, createdAt })
-    })
+  persist(run: Run, options: PersistOptions = {}): Promise<void> {
+    return this.#cache.exclusive(run.threadId, () => this.#persist(run, options))
   }
 
   /** Remembers a run that the store refused, so that the conversation goes on from it while the server runs. */
@@ -151,6 +104,27 @@ export class Runs {
       history.unsaved.push({ runId, events, createdAt })
       history.runs?.push({ runId, events, createdAt })
     })
+  }
+
+  /** Whether the store still lacks a run that it has refused. */
+  get hasRefused(): boolean {
+    return this.#cache.refused().length > 0
+  }
+
+  /** Stores again what the store has refused. A turn that is under way brings it along. */
+  async storeRefused(): Promise<void> {
+    const idle = this.#cache.refused().filter((threadId) => !this.#cache.pinned.has(threadId))
+    await Promise.all(idle.map((threadId) => this.#cache.exclusive(threadId, () => this.#storeAgain(threadId))))
+  }
+
+  async #storeAgain(threadId: string): Promise<void> {
+    const history = this.#cache.history(threadId)
+    const { head, unsaved } = history
+    const last = unsaved.at(-1)
+    if (!head || !last || !holdsOnlyCopy(history)) return
+    await this.#persist({ ...last, threadId, base: head, messages: head.messages }, {})
+    history.unsaved = []
+    history.runs = undefined
   }
 
   /** Reads the thread anew when it is next asked for. What the store has refused is only here, so that is cleaned. */
@@ -212,6 +186,57 @@ export class Runs {
   /** The drafts of all threads, oldest first, each with its whole message list. */
   drafts(): Promise<Draft[]> {
     return readDrafts(this.#store, (threadId, seq) => this.#listUpTo(threadId, seq))
+  }
+
+  async #persist(given: Run, { meta, overtaken = false }: PersistOptions): Promise<void> {
+    const { threadId, runId, createdAt } = given
+    const thread = this.#cache.rows.get(threadId)
+    if (!thread) return
+    const history = this.#cache.history(threadId)
+    const { run, head } = fromSaved(given, await this.#headOf(threadId, history), history)
+    const { base } = run
+    const { events, messages, own, isTail, revised } = this.#storedForm(thread.owner, run, head, overtaken)
+    const marks = { ...(meta && this.#store.cleanRecord(thread.owner, meta)), ...(isTail && TAIL) }
+
+    const stored = await this.#store.transaction(async (query) => {
+      const { rows: touched } = await query<ThreadColumns>(
+        `update threads set updated_at = greatest(updated_at, $2), name = coalesce(name, $3)
+         where id = $1 returning ${THREAD_COLUMNS}`,
+        [threadId, createdAt, threadNameFrom(messages)],
+      )
+      if (meta && !this.#cache.sent.has(threadId)) {
+        await query('update agents set unread = true where owner = $1 and id = $2', [thread.owner, thread.agentId])
+      }
+      for (const row of revised) await reviseRow(query, row)
+      // A commit whose answer was lost is tried again.
+      const tried = [runId, ...history.unsaved.map((one) => one.runId)]
+      await query('delete from runs where thread_id = $1 and id = any($2::text[]) and seq > $3', [
+        threadId,
+        tried.flatMap((id) => [id, draftId(id)]),
+        head.seq,
+      ])
+      const seq = await insertRow(query, {
+        threadId,
+        id: runId,
+        parentRunId: base.runId,
+        events,
+        messages: own,
+        meta: Object.keys(marks).length > 0 ? marks : undefined,
+        createdAt,
+        replacing: { id: draftId(runId), after: base.seq },
+      })
+      const rows = [...(isTail ? head.rows : []), { seq, count: own.length }]
+      const listSeq = rows[0]?.seq ?? seq
+      if (base.seq < listSeq) await emptyEarlierLists(query, threadId, listSeq)
+      return { touched, seq, rows }
+    })
+
+    const { touched, seq, rows } = stored
+    for (const row of touched) this.#cache.rows.set(threadId, threadRow(row))
+    history.head = { runId, messages, seq, rows, stored: true }
+    history.saved = undefined
+    history.draft = undefined
+    history.runs?.push({ runId, events, createdAt })
   }
 
   #storedForm(owner: string, run: Run, head: ThreadHead, overtaken: boolean): StoredForm {

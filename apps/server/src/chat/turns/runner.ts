@@ -72,6 +72,8 @@ interface ActiveRun extends ThreadRef {
   release(settled?: SettledTurn): void
 }
 
+type RunRef = Pick<ActiveRun, 'threadId' | 'agentId' | 'runId'>
+
 export class PgliteAgentRunner {
   readonly #services: { store: Store; threads: Threads; bus: EventBus; records: TurnRecords }
   readonly #stopReleaseMs: number
@@ -79,6 +81,7 @@ export class PgliteAgentRunner {
   readonly #agentsBeingDeleted = new Set<{ owner: string; agentId: string }>()
   readonly #settledListeners = new Set<Listener<SettledTurn>>()
   readonly #stepListeners = new Set<Listener<ThreadRef>>()
+  readonly #fullDiskListeners = new Set<Listener<RunRef>>()
   #resumable = new Map<string, ResumableTurn>()
   #show: ShowMessages | undefined
   #closed = false
@@ -103,6 +106,7 @@ export class PgliteAgentRunner {
       send: (event) => active.channel.send(event),
       show: (messages) => this.#shown(owner, threadId, messages),
       stepped: () => notify(this.#stepListeners, { owner, threadId }, 'turn step'),
+      diskIsFull: () => notify(this.#fullDiskListeners, { threadId, agentId, runId }, 'full disk'),
     })
     const { id: runId, trigger } = turn.record
     const unwatch = watchTasks(bus, owner, turn.record, () => {
@@ -207,6 +211,18 @@ export class PgliteAgentRunner {
   onStep(listener: Listener<ThreadRef>): () => void {
     this.#stepListeners.add(listener)
     return () => this.#stepListeners.delete(listener)
+  }
+
+  /** The listener hears of the first run that finds no room on the disk, and again only after all have been stored. */
+  onFullDisk(listener: Listener<RunRef>): void {
+    this.#fullDiskListeners.add(listener)
+  }
+
+  /** Stores again what the store has refused, as a full disk makes it do. */
+  async storeRefused(): Promise<void> {
+    const { records, threads } = this.#services
+    await records.endRefused()
+    await threads.runs.storeRefused()
   }
 
   /** For the message snapshots that the runner sends. */

@@ -35,6 +35,7 @@ export class TurnRecords {
   readonly #store: RecordStore
   /** By thread. Finding the latest turn in the store means looking at all of them, so it is done once. */
   readonly #latestIds = new Map<string, string>()
+  #refusedEnds: Parameters<TurnRecords['end']>[] = []
 
   constructor(store: RecordStore) {
     this.#store = store
@@ -76,7 +77,15 @@ export class TurnRecords {
       })
     } catch (error) {
       backgroundFailure('turn record', error)
+      this.#refusedEnds.push([owner, turn, { outcome, owed, runFollows }])
     }
+  }
+
+  /** Ends again what the store has refused to end: the next start would resume such a turn. */
+  async endRefused(): Promise<void> {
+    const refused = this.#refusedEnds
+    this.#refusedEnds = []
+    for (const end of refused) await this.end(...end)
   }
 
   /** Knows of the turns that `follow` or `latest` have seen. */

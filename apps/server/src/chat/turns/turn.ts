@@ -5,6 +5,7 @@ import { EventType } from '@ag-ui/core'
 import type { Store } from '#core/db/store.ts'
 import type { EventBus } from '#core/events/bus.ts'
 import { backgroundFailure, log } from '#core/log/index.ts'
+import { hasCode } from '#core/util/error-code.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { resolveApprovalReceipts } from '../actions/receipts.ts'
 import type { Agent, ChatEvent, RunInput } from '../engine/agent.ts'
@@ -50,6 +51,8 @@ interface Audience {
   show(messages: ChatMessage[]): Promise<ChatMessage[]>
   /** A draft was written. */
   stepped(): void
+  /** The store had room for all runs before this one. */
+  diskIsFull(): void
 }
 
 interface TurnEnd {
@@ -60,6 +63,8 @@ interface TurnEnd {
 }
 
 const DRAFTED_AFTER: readonly string[] = [EventType.TEXT_MESSAGE_END, EventType.TOOL_CALL_RESULT, EventType.CUSTOM]
+/** PostgreSQL's code. */
+const DISK_FULL = '53100'
 const CONTINUATION = { normal: 'succeeded', error: 'failed', stopped: 'cancelled' } as const
 
 export class Turn {
@@ -302,9 +307,10 @@ export class Turn {
         backgroundFailure('thread persist', error)
         return runs.persist(run, options)
       })
-    } catch {
+    } catch (error) {
       const lost = new Error(`run ${run.runId} of thread ${run.threadId} was not saved and is lost on restart`)
       backgroundFailure('thread persist', lost, true)
+      if (!runs.hasRefused && hasCode(error, DISK_FULL)) this.#audience.diskIsFull()
       await runs.keepUnsaved(run, options)
     }
   }

@@ -93,6 +93,26 @@ test('a package with an endless name and description doesn’t fill the prompt',
   expect(await skillsSection(skills, owner)).toMatch(/"name":"n{80}","description":"d{1536}"/)
 })
 
+test('any number of skills fits into the prompt', async () => {
+  const described = (count: number) => ({
+    list: async () => Array(count).fill({ ...text, id: 'a', description: 'd'.repeat(1536) }),
+  })
+  expect((await skillsSection(described(13), owner)).match(/d{1536}"/g)).toHaveLength(13)
+  expect((await skillsSection(described(100), owner)).match(/"d{200}"/g)).toHaveLength(100)
+})
+
+test('a SKILL.md that can’t be read hides no other skill, and stops nothing', async () => {
+  const log = captureLog()
+  const { call, skills, dataDir } = await setUp()
+  await call('save_skill', text)
+  const at = (id: string) => join(dataDir, 'skills', owner, id, 'SKILL.md')
+  for (const path of [at('folder'), dirname(at('loop')), dirname(at('pipe'))]) mkdirSync(path, { recursive: true })
+  symlinkSync('SKILL.md', at('loop'))
+  execFileSync('mkfifo', [at('pipe')])
+  expect((await skills.list(owner)).map(({ id }) => id)).toEqual(['周报'])
+  expect(log.lines()).toMatchObject([{ context: { phase: 'read skill' } }])
+})
+
 test('a package is copied for each reading, edited in place, switched off and uninstalled', async () => {
   const { call, install, extensions, home } = await setUp()
   const { id: bare, path } = await install(folderWith({ 'SKILL.md': skillFile('pdf'), 'a.py': '1', 'b.py': '-> a.py' }))

@@ -2,6 +2,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import { lstat, mkdir, readdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { backgroundFailure } from '#core/log/index.ts'
 import type { Sanitize } from '#core/secrets/scrub.ts'
 import { scrubTextFile } from '#core/secrets/scrub-files.ts'
 import { unlessMissing } from '#core/util/error-code.ts'
@@ -21,11 +22,15 @@ export class FileSkills implements SkillStore {
     this.#dataDir = dataDir
   }
 
-  /** Oldest first. */
+  /** Oldest first. Every turn's prompt asks for this, so one that can't be read is only logged, and left out. */
   async list(owner: string): Promise<Skill[]> {
     const entries = (await unlessMissing(readdir(this.#ownerDir(owner), { withFileTypes: true }))) ?? []
     const folders = entries.filter((entry) => entry.isDirectory())
-    const skills = await Promise.all(folders.map(({ name }) => this.get(owner, name)))
+    const skills = await Promise.all(
+      folders.map(({ name }) =>
+        this.get(owner, name).catch((error: unknown) => void backgroundFailure('read skill', error)),
+      ),
+    )
     return skills
       .filter((skill) => skill !== undefined)
       .sort((a, b) => a.createdAt.localeCompare(b.createdAt) || a.id.localeCompare(b.id))
@@ -91,9 +96,13 @@ export class FileSkills implements SkillStore {
   }
 }
 
-/** Every turn lists the skills before its first word: five trips through the thread pool for each would be felt. */
+/**
+ * Every turn lists the skills before its first word: five trips through the thread pool for each would be felt. Only
+ * plain files, since a pipe would be waited for.
+ */
 async function readAtOnce(path: string) {
-  return [readFileSync(path, 'utf8'), statSync(path)] as const
+  const stats = statSync(path)
+  return stats.isFile() ? ([readFileSync(path, 'utf8'), stats] as const) : undefined
 }
 
 function isSafeId(id: string): boolean {

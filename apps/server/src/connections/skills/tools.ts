@@ -15,6 +15,8 @@ const ABOUT_COPIES =
 /** A name with extras and versions: never an option, a path or an address. */
 const PYTHON_REQUIREMENT = /^[A-Za-z0-9][\w.-]*(?:\[[\w,.-]+\])?(?:(?:==|~=|!=|<=|>=|<|>)[\w.*+!-]+)*$/
 const MAX_PYTHON_PACKAGES = 30
+/** Of all skills together, in every prompt. */
+const MAX_DESCRIPTIONS = 20_000
 
 const skillId = z.string().min(1).max(200)
 const trimmed = (max: number) => z.string().trim().min(1).max(max)
@@ -34,10 +36,14 @@ const tool = refusableTool(SkillNotFoundError)
 
 /** For the system prompt. It never holds a skill's body, nor a package's text that would fill every request. */
 export async function skillsSection(skills: Pick<SkillStore, 'list'>, owner: string): Promise<string> {
-  const lines = (await skills.list(owner)).map(({ id, name, description }) => {
-    const shown = { id, name: head(name, SKILL_MAX_NAME), description: head(description, SKILL_MAX_DESCRIPTION) }
-    return `- ${JSON.stringify(shown)}`
-  })
+  const listed = (await skills.list(owner)).map(({ id, name, description }) => ({
+    id,
+    name: head(name, SKILL_MAX_NAME),
+    description: head(description, SKILL_MAX_DESCRIPTION),
+  }))
+  const total = listed.reduce((sum, { description }) => sum + description.length, 0)
+  const share = total > MAX_DESCRIPTIONS ? Math.floor(MAX_DESCRIPTIONS / listed.length) : total
+  const lines = listed.map((skill) => `- ${JSON.stringify({ ...skill, description: head(skill.description, share) })}`)
   return lines.length === 0 ? texts.guide : [texts.guide, '', texts.section, ...lines].join('\n')
 }
 

@@ -90,7 +90,7 @@ function request(address: string, headers: Record<string, string>, { fetch, sign
 
 /** Parsing has turned every spelling of an IPv4 address into the dotted one, and left no dot in an IPv6 address. */
 function isPublicName({ protocol, username, password, hostname }: URL): boolean {
-  const host = hostname.replace(/\.+$/, '')
+  const host = hostname.replace(/(?<!\.)\.+$/, '')
   const isLocal = !host.includes('.') || host.endsWith('.localhost') || isIPv4(host)
   return protocol === 'https:' && !username && !password && !isLocal
 }

@@ -18,6 +18,7 @@ import {
   pageLines,
   withoutRelativeTimes,
 } from './page-diff.ts'
+import { matchesPrice } from './price.ts'
 import { MONITORS, type Monitor, monitorIdOf, SAMPLE_PAGE } from './types.ts'
 
 interface CheckServices {
@@ -44,8 +45,11 @@ interface SeenPage {
 
 const SEEN_PAGES: Kind<SeenPage> = 'monitor-pages'
 const MAX_FAILURES = 5
+/** Some 20 hours, if the computer is awake: by then it isn't the network, but the address. */
+const MAX_FAILURES_OF_UNKNOWN_NAME = 25
 const MAX_RETRY_MINUTES = 60
-/** In Chromium's words, which the worker passes on. An unknown name may also be a site that is gone: it costs little. */
+/** In Chromium's words, which the worker passes on. */
+const UNKNOWN_NAME = 'ERR_NAME_NOT_RESOLVED'
 const NO_NETWORK = /ERR_(INTERNET_DISCONNECTED|NETWORK_CHANGED|NAME_NOT_RESOLVED|ADDRESS_UNREACHABLE|DNS_TIMED_OUT)/
 const texts = zhCN.tasks
 
@@ -64,12 +68,6 @@ export function monitorRunner(services: CheckServices): TaskRunner {
       return backOff(services, owner, task, context, error)
     }
   }
-}
-
-/** Whether the text names a price in dollars below the threshold. */
-export function matchesPrice(text: string, threshold: number): boolean {
-  const prices = [...text.matchAll(/(?:\$|USD)\s*(\d+(?:,\d{3})*(?:\.\d{1,2})?)/g)]
-  return prices.some(([, amount = '']) => Number(amount.replaceAll(',', '')) < threshold)
 }
 
 /** Such a monitor would never ring. One without any price may: what is sold out can come back. */
@@ -174,7 +172,8 @@ async function backOff(
   const failureStreak = (state.failureStreak ?? 0) + (failures === 1 ? 1 : 0)
   const unreachable = (cause instanceof AppError && cause.status === 503) || NO_NETWORK.test(messageOf(cause))
   const outages = (failures === 1 ? 0 : (state.outages ?? 0)) + (unreachable ? 1 : 0)
-  const pauses = failures - outages >= MAX_FAILURES
+  const unknownName = messageOf(cause).includes(UNKNOWN_NAME)
+  const pauses = failures - outages >= MAX_FAILURES || (unknownName && failures >= MAX_FAILURES_OF_UNKNOWN_NAME)
   const error = cause instanceof Error ? redactText(cause.message) : texts.checkFailed
   const nextCheckAt = inMinutes(Math.min(MAX_RETRY_MINUTES, 2 ** failures))
 

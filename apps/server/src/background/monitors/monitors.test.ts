@@ -2,7 +2,6 @@ import { expect, test, vi } from 'vitest'
 import { AppError } from '#core/errors.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { backgroundBench, owner } from '../../../test/background.ts'
-import { matchesPrice } from './check.ts'
 import { MONITORS, type Monitor } from './types.ts'
 
 const texts = zhCN.tasks
@@ -55,16 +54,6 @@ test('a condition alerts each time it begins to hold', async () => {
   const { check, alerts } = await watching({ condition: 'contains', value: ' Free  table ' })
   for (const text of ['full', 'a FREE\ntable', 'still a free table', 'full', 'a FREE\ntable']) await check(text)
   expect(await alerts()).toEqual(Array(2).fill(`${url} 满足了条件：a FREE table`))
-})
-
-test.each([
-  ['USD 12.50', 13, true],
-  ['USD 12.50', 12.5, false],
-  ['$1,250 for 2', 1000, false],
-  ['was $ 1,250, now $999.99', 1000, true],
-  ['¥5', 13, false],
-])('%s is below %d: %s', (text, threshold, matches) => {
-  expect(matchesPrice(text, threshold)).toBe(matches)
 })
 
 test.each([
@@ -122,6 +111,19 @@ test.each([
   await check()
   expect(await monitor()).toMatchObject({ status: 'active', error: outage.message })
   expect(await alerts()).toHaveLength(1)
+})
+
+test('a monitor of a site that doesn’t exist pauses after its 25th failure in a row', async () => {
+  const { bench, task, check, monitor, alerts } = await watching({ url: 'https://shopp.example/' })
+  const unknown = new AppError('page.goto: net::ERR_NAME_NOT_RESOLVED at https://shopp.example/', 502)
+  vi.spyOn(bench.browser, 'observe').mockRejectedValue(unknown)
+  const { state } = await check()
+  await bench.alter(task, { state: { ...state, failures: 23, outages: 23 } })
+  await check()
+  expect(await monitor()).toMatchObject({ status: 'active' })
+  await check()
+  expect(await monitor()).toMatchObject({ status: 'paused' })
+  expect((await alerts()).at(-1)).toContain(texts.watchPaused)
 })
 
 test('a pause during a check stores nothing of it, and a stop is final', async () => {

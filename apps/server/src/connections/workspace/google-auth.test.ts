@@ -106,6 +106,17 @@ describe('access tokens', () => {
     expect(google.count(/token$/)).toBe(3)
   })
 
+  test('a token that was got while the clock was ahead is refreshed', async () => {
+    const pass = stopClock()
+    const { auth, google, signIn } = await setUp()
+    pass(86_400_000)
+    await signIn()
+    pass(-86_400_000)
+    expect([await auth.accessToken('ann'), await auth.accessToken('ann')]).toEqual(
+      Array(2).fill(google.issued.access[1]),
+    )
+  })
+
   test.each([429, 503])('a refresh that Google answers with %i asks for no new sign-in', async (status) => {
     const { auth, google, signIn, failing } = await setUp()
     google.expiresIn = 0

@@ -59,6 +59,8 @@ const GOOGLE = 'google'
 const SIGN_INS: Kind<PendingSignIn> = 'oauth'
 const SIGN_IN_TIME_MS = 600_000
 const EXPIRY_MARGIN_MS = 60_000
+/** Google's tokens live no longer. One that seems to was got while the clock was ahead. */
+const MAX_LIFE_MS = 3_600_000
 const TIMEOUT_MS = 15_000
 
 const tokenResponseSchema = z.object({
@@ -158,7 +160,8 @@ export class GoogleAuth {
     const tokens = await this.tokens(owner)
     if (!tokens) throw disconnected()
     if (connectionId !== undefined && connectionId !== tokens.connectionId) throw accountChanged()
-    if (tokens.expiresAt > Date.now() + EXPIRY_MARGIN_MS) return tokens.accessToken
+    const left = tokens.expiresAt - Date.now()
+    if (left > EXPIRY_MARGIN_MS && left <= MAX_LIFE_MS + EXPIRY_MARGIN_MS) return tokens.accessToken
     return this.#refreshing.run(`${owner}:${tokens.connectionId}`, () => this.#refresh(owner, tokens))
   }
 

@@ -125,8 +125,7 @@ function toolFamilies(built: Built): ToolFamilies {
     memory: {
       tools: (turn) =>
         memoryTools({ ...turn, memories, agentName: turn.profile.name, lessonsOnly: turn.taskId !== undefined }),
-      prompt: ({ owner, agentId, userText, taskId, tellsResults }) =>
-        memorySection(memories, owner, agentId, userText, taskId !== undefined || tellsResults ? 'apart' : 'told'),
+      prompt: ({ owner, agentId, userText }) => memorySection(memories, owner, agentId, userText),
     },
     routines: {
       tools: (turn) =>

@@ -4,7 +4,6 @@ import { z } from 'zod'
 import { DEFAULT_AGENT } from '#core/identity.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { isConfidential } from '../confidential.ts'
 import { ask as askSummaryModel, type AskServices as ModelServices } from '../memory/ask.ts'
 import type { Memory } from '../memory/types.ts'
 import type { RunKind } from './state.ts'
@@ -34,11 +33,9 @@ export async function ask<Reply>(services: AskServices, owner: string, question:
   return reply.data
 }
 
-/** What is remembered about the user, newest first, without what somebody keeps from those who may read the feed. */
+/** What is remembered about the user, newest first. */
 export async function known({ memories }: Pick<AskServices, 'memories'>, owner: string): Promise<string[]> {
-  const usable = (await memories.list(owner)).filter(
-    (memory) => memory.enabled && memory.kind !== 'lesson' && !isConfidential(memory.content),
-  )
+  const usable = (await memories.list(owner)).filter(({ enabled, kind }) => enabled && kind !== 'lesson')
   return usable.slice(0, MAX_KNOWN).map(({ content }) => head(content, MAX_KNOWN_LENGTH))
 }
 

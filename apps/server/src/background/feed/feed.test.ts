@@ -134,21 +134,6 @@ test('with nothing to look for, the model is asked again once more is known of t
   expect(await run('digest')).toMatchObject({ digestError: '' })
 })
 
-test.each([
-  ['苏晴给陈昊订了手链，千万别让他知道', 0],
-  ['用户确诊了早期甲状腺癌，先不告诉父母', 0],
-  ['用户给妈妈准备六十岁生日惊喜', 0],
-  ['用户搬到了云杉里，新地址对谁都别说', 0],
-  ['用户打算六月离职，先不跟赵总说', 0],
-  ['用户在吃安眠药，别跟用户的妈妈提', 0],
-  ['用户不想吃香菜，跟女儿住在一起', 1],
-  ['不要和用户用英语说，也别跟客户讲价', 1],
-])('with %j, the feed may use %i memories', async (content, used) => {
-  const { run, complete } = await feedWith([], { memories: { list: async () => [{ ...fact, content }] } })
-  await run('ideas')
-  expect(complete.mock.calls.filter(([, { prompt }]) => prompt.includes(content))).toHaveLength(used)
-})
-
 test('topics that are set during a run beat its guess, and one more run follows however often it is asked for', async () => {
   const { feed, run, complete } = await feedWith([])
   complete.mockImplementationOnce(async () => {

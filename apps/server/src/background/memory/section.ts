@@ -1,25 +1,13 @@
 /** What a prompt is told of the memories. */
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { isConfidential } from '../confidential.ts'
 import { isInferred } from './habits.ts'
 import type { Memories } from './store.ts'
 import { type Memory, memoryView, shortened } from './types.ts'
 
-/** Whether what somebody keeps from somebody near stands among the rest, apart as what to say nothing of, or not at all. */
-type Secrets = 'told' | 'apart' | 'hidden'
-
 const texts = zhCN.memory
 
 /** In the order in which they are shown. */
-const HEADINGS = [
-  'unspoken',
-  'preferences',
-  'pendingPreferences',
-  'facts',
-  'episodes',
-  'inferred',
-  'lessonsHeading',
-] as const
+const HEADINGS = ['preferences', 'pendingPreferences', 'facts', 'episodes', 'inferred', 'lessonsHeading'] as const
 
 /** In characters. */
 const BUDGETS = { preference: 24_000, lesson: 4000, other: 8000 }
@@ -27,35 +15,23 @@ const MAX_LENGTHS = { preference: 6000, lesson: 1500, other: 1500 }
 /** What a memory's line takes beside its content and its source. */
 const FIXED_COST = 100
 
-/**
- * Empty when there is nothing to tell. Facts are chosen by what they share with `search`.
- *
- * What comes of a task is told on a screen that others see too, and sent to others. A reminder to fetch a parcel had
- * better not say that it is a surprise, but whoever writes letters has to know what must not be in them: `apart`. So do
- * the names that a chat gives to tasks and reminders, though its answers may tell the user all.
- */
+/** Empty when there is nothing to tell. Facts are chosen by what they share with `search`. */
 export async function memorySection(
   store: Pick<Memories, 'retrieve'>,
   owner: string,
   agentId: string,
   search: string,
-  secrets: Secrets = 'told',
 ): Promise<string> {
-  const { memories: found, total } = await store.retrieve(owner, { agentId, search })
-  const memories = secrets === 'hidden' ? found.filter(({ content }) => !isConfidential(content)) : found
+  const { memories, total } = await store.retrieve(owner, { agentId, search })
   if (memories.length === 0) return ''
   const fitted = withinBudget(memories)
-  // Asked before the cut, which may take the words that say so.
-  const isUnspoken = (memory: Memory) => secrets === 'apart' && isConfidential(memory.content)
-  const unspoken = new Set(memories.filter(isUnspoken).map(({ id }) => id))
-  const groups = Map.groupBy(fitted, (memory) => (unspoken.has(memory.id) ? 'unspoken' : headingOf(memory)))
+  const groups = Map.groupBy(fitted, headingOf)
 
   const lines = [texts.section]
   for (const heading of HEADINGS) {
     const members = groups.get(heading)
     if (members) lines.push(texts[heading], ...members.map((memory) => `- ${JSON.stringify(memoryView(memory))}`))
   }
-  if (secrets === 'told' && memories.some(({ content }) => isConfidential(content))) lines.push(texts.namesAreSeen)
   if (fitted.length < memories.length) lines.push(texts.hidden(memories.length - fitted.length))
   if (fitted.length < total) lines.push(texts.more(fitted.length, total))
   return lines.join('\n')

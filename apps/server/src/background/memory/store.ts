@@ -8,7 +8,6 @@ import type { Query, SqlValue, Store } from '#core/db/store.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { hasCode } from '#core/util/error-code.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { isConfidential } from '../confidential.ts'
 import { isInferred, isWatched, withHabit } from './habits.ts'
 import {
   digestOf,
@@ -34,7 +33,7 @@ import {
   scopesOf,
   USER_SCOPE,
 } from './types.ts'
-import { isVital } from './vital.ts'
+import { isConfidential, isVital } from './vital.ts'
 import { WordIndex } from './word-index.ts'
 import { wordsKey } from './words.ts'
 
@@ -274,13 +273,10 @@ export class Memories {
   }
 }
 
-/**
- * Given the best first. The vital ones lead, so that they don't fall to a prompt's budget, and then the secrets: "answer
- * my mails" shares no word with the address that must not be in them.
- */
+/** Given the best first. The vital ones lead, so that they don't fall to a prompt's budget. */
 function chosenFacts(facts: readonly Memory[]): Memory[] {
   const vital = facts.filter(isVital).slice(0, RETRIEVED.vitalFacts)
-  const secrets = facts.filter(({ content }) => isConfidential(content)).slice(0, RETRIEVED.secrets)
+  const secrets = facts.filter(isConfidential).slice(0, RETRIEVED.secrets)
   return [...new Set([...vital, ...secrets, ...facts.slice(0, RETRIEVED.facts)])]
 }
 

@@ -29,36 +29,6 @@ test('the pages hear of a memory only when it is new to the prompts', async () =
   expect([onSaved.mock.calls.length, onForgotten.mock.calls]).toEqual([2, [[id]]])
 })
 
-test('the agent learns that a secret is only unspoken, not out of reach', async () => {
-  const { call } = await setUp()
-  expect(await call('remember_memory', { content: '给陈昊订了手链，不能让他知道' })).toHaveProperty('note')
-  expect(await call('remember_memory', { content: '陈昊喜欢手链' })).not.toHaveProperty('note')
-})
-
-test('a task learns apart from the rest what to keep to itself, and a check-in not at all', async () => {
-  const { memories, keep } = await setUp()
-  const long = `${'搬家要办的事'.padEnd(1700, '。')}别让房东知道`
-  for (const content of ['刘敏的新住址对谁都不能透露', long, '爸爸有糖尿病，别让妈妈知道', '住在杭州'])
-    await keep(content)
-  const section = await memorySection(memories, owner, 'default', '给周倩写交接', 'apart')
-  const [unspoken, facts] = section.slice(section.indexOf(texts.unspoken)).split(texts.facts)
-  expect(unspoken).toContain('新住址')
-  expect(unspoken).toContain('搬家')
-  expect(unspoken).toContain('糖尿病')
-  expect(facts).toContain('住在杭州')
-  const shown = await memorySection(memories, owner, 'default', '给周倩写交接', 'hidden')
-  expect(shown).toContain('住在杭州')
-  expect(shown).not.toMatch(/新住址|搬家|糖尿病/)
-})
-
-test('a chat that knows a secret learns that the names of its tasks are seen', async () => {
-  const { keep, section } = await setUp()
-  await keep('林晓对花生过敏')
-  expect(await section()).not.toContain(texts.namesAreSeen)
-  await keep('给陈浩订了对戒，别让他知道')
-  expect(await section()).toContain(texts.namesAreSeen)
-})
-
 test('a memory is found by words that stand apart in it', async () => {
   const { call, keep } = await setUp()
   await keep('对花生过敏')

@@ -5,7 +5,6 @@ import type { ToolContext } from '#chat/engine/tool-context.ts'
 import { howeverWritten } from '#core/util/pattern.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { isConfidential } from '../confidential.ts'
 import { isOpenLesson } from './forming.ts'
 import { isWatched } from './habits.ts'
 import { isSecret } from './screening.ts'
@@ -36,9 +35,6 @@ const MAX_LISTED = 100
 const MAX_LISTED_LENGTH = 500
 /** Of so few, all that they say. */
 const MAX_WHOLE = 5
-
-/** Or the agent promises two people at one computer that it keeps their secrets. */
-const OPEN_TO_ALL = '你可以不提，但用这台电脑的人都能翻到这条记忆和这个对话。要瞒的人也用它，就告诉用户。'
 
 const memoryTool = refusableTool(MemoryRefusedError, MemoryNotFoundError)
 
@@ -74,7 +70,7 @@ export function memoryTools(options: MemoryToolsOptions): ToolDefinition[] {
     const known = before && isActive(before) && (before.kind === 'fact' || before.kind === 'preference')
     if (known) return memoryView(memory)
     onSaved(memory)
-    return { ...memoryView(memory), created: true, ...(isConfidential(content) && { note: OPEN_TO_ALL }) }
+    return { ...memoryView(memory), created: true }
   }
 
   async function updateInChat({ id, content, enabled, correctionReason }: z.output<typeof updateSchema>) {

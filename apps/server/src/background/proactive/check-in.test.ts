@@ -25,17 +25,6 @@ test.each([
   expect(bench.complete).toHaveBeenCalledTimes(calls)
 })
 
-test('a surprise is not raised on a screen that others see too', async () => {
-  const bench = await memoryBench()
-  await bench.keep('苏晴给陈昊订了手链，不能让陈昊知道')
-  await bench.keep('用户下周去杭州')
-  bench.complete.mockResolvedValue('不发')
-  await executeCheckIn(bench, owner, task, running, at(12))
-  const system = bench.complete.mock.calls[0]?.[1].system
-  expect(system).toContain('杭州')
-  expect(system).not.toContain('手链')
-})
-
 test("the model sees the agent's own open and recent work, and isn't asked when there is none", async () => {
   const bench = await memoryBench()
   bench.complete.mockResolvedValue('不发')

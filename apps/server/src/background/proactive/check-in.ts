@@ -55,7 +55,7 @@ export async function executeCheckIn(
   const { id: taskId, originThreadId: threadId } = task
   const agentId = agentOf(task)
   const [remembered, tasks, todos] = await Promise.all([
-    memorySection(memories, owner, agentId, task.prompt, 'hidden'),
+    memorySection(memories, owner, agentId, task.prompt),
     currentTasks(store, owner, agentId, now),
     openTodos(store, owner, agentId),
   ])

@@ -22,5 +22,8 @@ export const desktopVerbs: Readonly<Record<string, string>> = {
   browser_call: '运行脚本',
 }
 
+/** Wherever a model is given memories. */
+export const discretion = '要瞒着谁的事，不在那个人看得到的地方透露；这个屏幕别人也看得到。'
+
 /** The last line of a conversation record. Stored history is taken apart at its first occurrence. */
 export const recordEnd = '【记录结束，以下是之后的原话】'

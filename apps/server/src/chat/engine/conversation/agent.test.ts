@@ -175,14 +175,6 @@ describe('memories', () => {
     expect(memoryExtractor.afterTurn.mock.calls).toMatchObject([[OWNER, { user: 'Dad has a rash' }]])
   })
 
-  it('are asked for as what appears unasked when a result is told', async () => {
-    const prompt = vi.fn<ToolFamilies['memory']['prompt']>(() => '')
-    const chat = await chatWith(['ok', 'ok'], { families: { memory: { tools: () => [], prompt } } })
-    await chat.turn()
-    await chat.turn({ forwardedProps: { trigger: 'result', taskIds: ['t'] } })
-    expect(prompt.mock.calls).toMatchObject([[{ tellsResults: false }], [{ tellsResults: true }]])
-  })
-
   it('are formed once a turn that was cut off after a step has gone on to its end', async () => {
     const memoryExtractor = extractor()
     const chat = await chatWith(['Booked'], { memoryExtractor })

@@ -17,8 +17,7 @@ interface ToolFamily<Given = FamilyContext> {
 /** What is being answered. For a task the words are its prompt, and the message's id is "task:<its id>". */
 interface Request
   extends Pick<ToolContext, 'owner' | 'agentId' | 'threadId' | 'taskId' | 'signal'>,
-    Pick<Turn, 'profile' | 'userMessageId' | 'userText'>,
-    Partial<Pick<Turn, 'tellsResults'>> {}
+    Pick<Turn, 'profile' | 'userMessageId' | 'userText'> {}
 
 /** What a chat turn and a task's run both give to the families that they share. */
 export interface FamilyContext extends ToolContext, Request {

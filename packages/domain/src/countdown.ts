@@ -6,8 +6,12 @@
  * Pages get it as text, so it uses no other name of this file.
  */
 export function withEarlierTimes(now: string, then: string, passedMs: number): string {
-  const time =
-    /(?<![\d.])(\d{1,3}(\s*[:：]\s*\d\d){1,2}|(\d{1,3}\s*(天|小?时|分钟?|[dhm])\s*)*\d{1,3}\s*(秒|分钟|s(ec\w*)?\b|min\w*))(\s*(前|ago))?/g
+  const clock = String.raw`\d{1,3}(\s*[:：]\s*\d\d){1,2}`
+  const larger = String.raw`(\d{1,3}\s*(天|小?时|分钟?|[dhm])\s*){0,3}`
+  const words = String.raw`${larger}\d{1,3}\s*(秒|分钟|s(ec\w*)?\b|min\w*)`
+  // Elsewhere "3小时" is for how long something is rented, and "5分" a mark.
+  const left = String.raw`(?<=剩余?(时间)?[\s:：]*)${larger}\d{1,3}\s*(小时|分)`
+  const time = new RegExp(String.raw`(?<![\d.])(?=\d)(${clock}|${words}|${left})(\s*(前|ago))?`, 'g')
   const seconds = new Map(
     Object.entries({ 天: 86400, d: 86400, 小: 3600, 时: 3600, h: 3600, 分: 60, m: 60, 秒: 1, s: 1 }),
   )
@@ -24,7 +28,7 @@ export function withEarlierTimes(now: string, then: string, passedMs: number): s
     const after = now.slice(Number(matched.at(-2)) + shown.length)
     const isPlaying = /^\s*\/\s*\d+:\d\d/.test(after)
     const mayRise = isPlaying || /前|ago|:\d\d:/.test(shown)
-    const step = /(分钟|min\w*)(\s*(前|ago))?$/.test(shown) ? 60 : 1
+    const step = /小时$/.test(shown) ? 3600 : /(分钟?|min\w*)(\s*(前|ago))?$/.test(shown) ? 60 : 1
     const speed = isPlaying ? 3 : 1
     const most = Math.ceil((passedMs * speed) / 1000 / step) * step
     const movedFrom = (text: string) => {

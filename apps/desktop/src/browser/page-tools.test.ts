@@ -509,22 +509,6 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     ])
   })
 
-  test.each([
-    ['free and booked days', (row: number, column: number) => (row * column) % 2, true],
-    ['stripes', (row: number) => row % 2, false],
-    ['the weekend', (_: number, column: number) => Number(column > 4), false],
-    ['today', (row: number, column: number) => Number(row === 1 && column === 1), false],
-  ])('of colours in a calendar it says what only a picture shows: %s', async (_, isGreen, isCode) => {
-    const cell = (row: number, column: number) =>
-      `<td><span style="background: ${isGreen(row, column) ? 'green' : 'red'}">${row * 7 + column}</span>`
-    const rows = [0, 1, 2, 3].map((row) => `<tr>${[0, 1, 2, 3, 4, 5, 6].map((column) => cell(row, column)).join('')}`)
-    const table = `<table>${rows.join('')}</table>`
-    for (const page of [table, table.replace(/\d+<\/span>/g, '</span>')]) {
-      const { more = '' } = await show(page)
-      expect(more.includes('colours')).toBe(isCode)
-    }
-  })
-
   test('an old time or price says that it is crossed out', async () => {
     const page = await show('<p>周六 <s>10:00</s> <b>11:00</b><p><del><i></i> <i>¥398</i></del>¥268<p><s></s>完')
     expect(page.body).toBe('周六 （已划掉：10:00） 11:00\n（已划掉：¥398）¥268\n完')

@@ -60,8 +60,6 @@ interface Reading {
   texts: PageText[]
   /** Fields for which the browser has held back their form since the last reading, each with the reason that the user sees. */
   unfilled: string[]
-  /** Whether cells of a table are told apart by their colours only. */
-  hasColourCode: boolean
   isPdf: boolean
 }
 
@@ -158,7 +156,6 @@ export class Observer {
         lacksElements: shown.length < allElements.length,
         missingFrames: inner.filter((reading) => reading === 'missing').length,
         unfilled: readings.flatMap(({ unfilled }) => unfilled),
-        hasColourCode: readings.some((reading) => reading.hasColourCode),
         // The viewer's own bar takes some of the height.
         pdfStep: main.isPdf ? Math.floor(height * 0.7) : undefined,
       }),
@@ -261,9 +258,8 @@ function leftOut(
     lacksElements,
     missingFrames,
     unfilled,
-    hasColourCode,
     pdfStep,
-  }: Pick<Reading, 'unfilled' | 'hasColourCode'> & { lacksElements: boolean; missingFrames: number; pdfStep?: number },
+  }: Pick<Reading, 'unfilled'> & { lacksElements: boolean; missingFrames: number; pdfStep?: number },
 ): string | undefined {
   const known = new Set(shown)
   const missing = all.filter((it) => !known.has(it) && it.text.trim())
@@ -278,8 +274,6 @@ function leftOut(
       `Parts of the page are missing here: ${missingFrames} frame(s) still loading or left out. Read again, or look with_image, before you say that something isn't there.`,
     pdfStep &&
       `This is a PDF, whose text is not given here: look with_image, scroll down by distance ${pdfStep}, and look again, to its last page.`,
-    hasColourCode &&
-      'Cells of a table here differ only in their colours, as free and booked days do: look with_image before you say what they mean.',
     unfilled.length > 0 &&
       `The browser doesn't send the form before this is put right: ${unfilled.slice(0, MAX_UNFILLED).join(' ')}`,
   ]

@@ -338,10 +338,9 @@ export default function createReader({ createHits, createIdentities, createRows,
       .filter(({ validationMessage }) => validationMessage)
       .map((field) => `「${nameOf(field)}」${field.validationMessage}`)
     refused.clear()
-    const hasColourCode = tables.hasColourCode()
     const title = tidy(document.title, VALUE_LIMIT)
     const isPdf = document.contentType === 'application/pdf'
-    const reading = { url: document.URL, title, elements, texts, unfilled, hasColourCode, isPdf }
+    const reading = { url: document.URL, title, elements, texts, unfilled, isPdf }
     return JSON.stringify(reading, untouched)
   }
 

@@ -8,10 +8,6 @@ export default function createTables({ isShown }) {
   const EMPTY = '–'
   const DRAWN = '▪'
   const SPANNED = '〃'
-  /** A cell with more text says itself what it is about. */
-  const BARE_CHARS = 20
-  /** Fewer cells of a colour are today's, or the one that is chosen. */
-  const CODED_CELLS = 3
 
   /** @typedef {{before: string, after: string}} Signs For the further places on both sides of a cell that are taken. */
   /** @type {WeakMap<Element, Signs>} */
@@ -22,7 +18,6 @@ export default function createTables({ isShown }) {
    * @type {Set<number> | undefined}
    */
   let headsNext
-  let hasColourCode = false
 
   /** Follows the spans through the rows. Those of a group end with it. @param {HTMLTableRowElement[]} rows */
   function placeCells(rows) {
@@ -75,47 +70,13 @@ export default function createTables({ isShown }) {
   /** @param {number} places */
   const spanned = (places) => Array(Math.max(0, places)).fill(SPANNED).join(' ')
 
-  /** @param {CSSStyleDeclaration} style */
-  const isColoured = ({ backgroundColor }) => !/^rgba\(.*, 0\)$|^rgb\(255, 255, 255\)$/.test(backgroundColor)
-
   /** Such as a picture, a field, an icon of a font or a coloured box. @param {Element} element */
   function isDrawn(element) {
     if (!isShown(element)) return false
     if (element.matches('img, svg, canvas, video, input, select, textarea, button, iframe')) return true
-    const style = getComputedStyle(element)
-    return style.backgroundImage !== 'none' || isColoured(style) || hasDrawing(element)
-  }
-
-  /**
-   * As in a calendar of free and booked days. Stripes don't count, nor do columns of a colour.
-   * @param {ReturnType<typeof placeCells>} placed
-   */
-  function isColourCoded(placed) {
-    const bare = placed.filter(({ cell }) => {
-      const { length } = cell.textContent?.trim() ?? ''
-      return cell.localName === 'td' && length <= BARE_CHARS
-    })
-    // Apart, as a month's empty places lack the colour of its days.
-    const isEmpty = (/** @type {(typeof placed)[number]} */ { cell }) => !cell.textContent?.trim()
-    return differInColour(bare.filter(isEmpty)) || differInColour(bare.filter((it) => !isEmpty(it)))
-  }
-
-  /** @param {ReturnType<typeof placeCells>} bare */
-  function differInColour(bare) {
-    const cells = bare.map(({ cell, column }) => {
-      const colours = [cell, ...cell.querySelectorAll('*')].map((it) => getComputedStyle(it)).filter(isColoured)
-      return { row: cell.parentNode, column, colour: colours[0]?.backgroundColor }
-    })
-    /** @type {Map<string | undefined, number>} */
-    const counts = new Map()
-    for (const { colour } of cells) counts.set(colour, (counts.get(colour) ?? 0) + 1)
-    const coded = cells.filter(({ colour }) => (counts.get(colour) ?? 0) >= CODED_CELLS)
-    /** @param {'row' | 'column'} line */
-    const varyIn = (line) => {
-      const colours = new Map(coded.map((it) => [it[line], it.colour]))
-      return coded.some((it) => colours.get(it[line]) !== it.colour)
-    }
-    return varyIn('row') && varyIn('column')
+    const { backgroundImage, backgroundColor } = getComputedStyle(element)
+    const isColoured = !/^rgba\(.*, 0\)$|^rgb\(255, 255, 255\)$/.test(backgroundColor)
+    return backgroundImage !== 'none' || isColoured || hasDrawing(element)
   }
 
   /** @param {Element} element */
@@ -128,7 +89,6 @@ export default function createTables({ isShown }) {
     /** Before its cells. @param {HTMLTableElement} table */
     enter(table) {
       const placed = placeCells([...table.rows].filter(isShown))
-      hasColourCode ||= isColourCoded(placed)
       const headings = placed.filter(({ cell }) => cell.localName === 'th').length
       const hidden = headings > 0 ? hiddenColumns(placed) : headsNext
       headsNext = headings > 0 && headings === placed.length ? hidden : undefined
@@ -142,8 +102,6 @@ export default function createTables({ isShown }) {
     },
     /** Nothing for a table without headings: that may be there for the layout alone. @param {Element} cell */
     signsAround: (cell) => signs.get(cell),
-    /** Whether a table entered so far says something by its colours alone. */
-    hasColourCode: () => hasColourCode,
     /** In place of the text that a cell lacks. @param {Element} cell */
     signIn: (cell) => (hasDrawing(cell) ? DRAWN : EMPTY),
   }

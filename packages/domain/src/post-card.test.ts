@@ -75,6 +75,12 @@ test.each<[Platform, object, object, object]>([
       stats: { likes: 12_000, comments: 3500, shares: 1024, collects: undefined, coins: undefined },
     },
   ],
+  [
+    '小红书',
+    { stats: { likes: '12.3w', comments: '1千+', collects: '12 weeks' } },
+    {},
+    { stats: { likes: 123_000, comments: 1000, collects: 12 } },
+  ],
   ['微博', { publishedAt: ' 发布于： 2024-05-01' }, {}, { publishedAt: '2024-05-01' }],
   ['微博', { publishedAt: '1700000000123 · 浙江' }, {}, { publishedAt: '2023-11-14T22:13:20.123Z · 浙江' }],
   ['微博', { publishedAt: '1700000000' }, {}, { publishedAt: '2023-11-14T22:13:20.000Z' }],

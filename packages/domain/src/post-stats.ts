@@ -30,8 +30,8 @@ export function postStats({ platform, stats }: SocialPost, description = ''): Po
   }
 }
 
-const COUNT = /([\d,.]+)\s*([kmb万亿])?/i
-const FACTORS: Record<string, number> = { k: 1e3, m: 1e6, b: 1e9, 万: 1e4, 亿: 1e8 }
+const COUNT = /([\d,.]+)\s*([千万亿]|[kmbw](?![a-z]))?/i
+const FACTORS: Record<string, number> = { k: 1e3, 千: 1e3, w: 1e4, 万: 1e4, m: 1e6, 亿: 1e8, b: 1e9 }
 
 function count(shown = ''): number | undefined {
   const found = COUNT.exec(shown.trim())

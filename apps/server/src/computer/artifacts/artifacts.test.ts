@@ -75,6 +75,19 @@ test('what is no plain file under its only, real name is refused', async () => {
   expect(await artifacts.list('me')).toEqual([])
 })
 
+test('a Keynote file is no private key', async () => {
+  const { artifacts, folder } = await bench()
+  const present = async (name: string, start: string, requested?: string) => {
+    const path = join(folder, name)
+    fs.writeFileSync(path, `${start}…`)
+    return artifacts.present('me', { path, requested }, chat).then(() => 'shown', String)
+  }
+  expect(await present('年终汇报.key', 'PK\x03\x04')).toBe('shown')
+  expect(await present('server.key', 'PKaGx')).toContain('server.key')
+  expect(await present('plain', 'MIIE', '~/server.key')).toContain('plain')
+  expect(await present('id_rsa.key', 'PK\x03\x04')).toContain('id_rsa.key')
+})
+
 test('content is limited by its bytes', async () => {
   const { write } = await bench()
   const most = `${'字'.repeat((MEBIBYTE - 1) / 3)}x`

@@ -14,7 +14,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { commandLog } from '../command-logs.ts'
 import { logTail } from './log-tail.ts'
 import { CONTENT_TYPES, mayBeText, mimeOf } from './media-types.ts'
-import { sensitivePath } from './paths.ts'
+import { KEYNOTE_ENDING, sensitivePath } from './paths.ts'
 import { readPresentedFile } from './presented-file.ts'
 import { Snapshots, snapshotPath } from './snapshots.ts'
 import {
@@ -86,12 +86,16 @@ export class Artifacts {
     { path, requested, title }: FileToPresent,
     context: ArtifactContext,
   ): Promise<Presented> {
-    const sensitive = [requested, path].find((name) => name && sensitivePath(name))
+    const names = [requested ?? path, path]
+    const sensitive = names.find((name) => sensitivePath(name.replace(KEYNOTE_ENDING, '')))
     if (sensitive) throw new ArtifactRefusedError(zhCN.artifacts.sensitive(sensitive))
 
     const id = idOf([owner, 'file', ...placeOf(context), path].join('\n'))
     return this.#turns.run(id, async () => {
       const bytes = await readPresentedFile(path)
+      if (names.some((name) => KEYNOTE_ENDING.test(name)) && !isArchive(bytes)) {
+        throw new ArtifactRefusedError(zhCN.artifacts.sensitive(path))
+      }
       const shown = { bytes, title: title?.trim() || basename(path), mime: mimeOf(path), source: path }
       return this.#snapshot(owner, id, shown, context)
     })
@@ -329,6 +333,11 @@ const ARTIFACT = `id, kind, agent_id as "agentId", thread_id as "threadId", task
   current_version as "currentVersion", created_at as "createdAt", updated_at as "updatedAt"`
 
 type Dated<Row, Times extends keyof Row> = Omit<Row, Times> & Record<Times, Date>
+
+/** By four bytes: a key may begin with the two letters. */
+function isArchive(bytes: Buffer): boolean {
+  return bytes.toString('latin1', 0, 4) === 'PK\x03\x04'
+}
 
 function idOf(key: string): string {
   return sha256Hex(key).slice(0, 32)

@@ -28,6 +28,9 @@ export function sensitivePath(path: string): boolean {
     )
 }
 
+/** Keynote's documents end like private keys: only the file itself tells them apart. */
+export const KEYNOTE_ENDING = /\.key$/i
+
 /** As the user is shown it. Outside the home folder that is the name alone. */
 export function displayPath(path: string, home = homedir()): string {
   if (!isWithin(home, path)) return basename(path)

@@ -53,6 +53,22 @@ describe.skipIf(lacks('zsh', 'bwrap'))('a command', () => {
     expect(await exec('echo a; echo =====; echo b')).toMatchObject({ stdout: 'a\n=====\nb\n', exitCode: 0 })
   })
 
+  test('that moves or copies into a folder leaves what is there, unless it insists', async () => {
+    const photos = { 'Desktop/1.jpg': 'new', 'Desktop/2.jpg': 'new', 'Pictures/1.jpg': 'old', list: '1.jpg\n2.jpg\n' }
+    const { exec, at, text } = await mac({ '.zprofile': "alias mv='mv -v'", ...photos })
+    const moved = await exec('while read photo; do mv Desktop/$photo Pictures; done <list')
+    expect(moved.stderr).toContain('Pictures/1.jpg')
+    expect([text('Pictures/1.jpg'), text('Pictures/2.jpg'), existsSync(at('Desktop/2.jpg'))]).toEqual([
+      'old',
+      'new',
+      false,
+    ])
+    expect((await exec('cp Desktop/*.jpg Pictures/')).stderr).toContain('Pictures/1.jpg')
+    expect(text('Pictures/1.jpg')).toBe('old')
+    await exec('cp Desktop/1.jpg list; mv -f Desktop/1.jpg ~/Pictures')
+    expect([text('list'), text('Pictures/1.jpg')]).toEqual(['new', 'new'])
+  })
+
   test('takes Chinese characters whole, whatever started the server', async () => {
     const { exec, text } = await mac({ 名单: '张三\n' })
     for (const name of ['LANG', 'LC_ALL', 'LC_CTYPE']) vi.stubEnv(name, undefined)

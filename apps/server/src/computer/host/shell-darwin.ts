@@ -15,12 +15,15 @@ export type DarwinPrograms = typeof DARWIN_PROGRAMS
 
 /**
  * Runs after the login files, so that the secrets which they export go too. Models put `echo =====` between two outputs:
- * with `equals`, that ends the line there, what came before it being done.
+ * with `equals`, that ends the line there, what came before it being done. And they move photos into a folder that has
+ * others of the same names: those stay, and `-i` names them. It must not read what a loop around it reads.
  */
-const WITHOUT_SECRETS = [
+const RUNS_LINE = [
   `() { local name; for name in $(/usr/bin/env | LC_ALL=C /usr/bin/sed -nE 's/^([A-Za-z_][A-Za-z0-9_]*)=.*/\\1/p')`,
   'do case $name:u in (*KEY*|*TOKEN*|*SECRET*|*PASSWORD*|*CREDENTIAL*) unset $name;; esac; done }',
   'setopt no_equals',
+  `function mv cp { if [[ -d $@[-1] && -z \${(M)@:#-*f*} ]]; then command $funcstack[1] -i "$@" </dev/null`,
+  'else command $funcstack[1] "$@"; fi }',
   'eval "$1"',
 ].join('\n')
 
@@ -42,7 +45,7 @@ const SYSTEM_FOLDERS = [
 
 export function darwinShell({ trash, osascript }: DarwinPrograms = DARWIN_PROGRAMS): HostShell {
   return {
-    command: async (line) => ({ file: '/bin/zsh', args: ['-lc', WITHOUT_SECRETS, 'zsh', line] }),
+    command: async (line) => ({ file: '/bin/zsh', args: ['-lc', RUNS_LINE, 'zsh', line] }),
     trash: (quotedPaths) => (existsSync(trash) ? `${trash} ${quotedPaths.join(' ')}` : undefined),
     async moveToTrash(paths) {
       if (existsSync(trash)) await runProgram(trash, paths, TRASH_TIME_MS)

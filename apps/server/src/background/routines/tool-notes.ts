@@ -1,7 +1,7 @@
 /** What a result of the routine tools adds to the routine. Each is for one case, so that no other call pays for it. */
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { isOftenerThanHourly, latestRun } from './schedule.ts'
-import type { Routine } from './types.ts'
+import { hasFiredOnce, type Routine } from './types.ts'
 
 type Wait = Pick<Routine, 'until' | 'mailQuery'>
 
@@ -11,6 +11,7 @@ export const STAYS_OFF = '不会自己恢复。只停几天的，改回 enabled=
 export const UNDER_WAY =
   '有一次运行正在进行，停不了，也不会照这次的改动做，可能已经发出邮件。告诉用户，要停就在工作卡上停。'
 export const ALSO_RINGING = 'alsoRinging 里的提醒也会响。用户要的是同一件事，就只留一个，把要求并进去。'
+export const IS_OFF = '它现在关着，不会运行。用户要它运行，就改成 enabled=true。'
 export const HAS_ENDED = '它已经跑完、结束了，改了也不会再运行。用户还要的话，重新建一个。'
 export const THEIR_OWN = '别的同学的定时任务，只有他们自己能改。'
 export const CHECK_IN_ELSEWHERE = '每天主动来问候不在这里，请用户在设置里关掉。'
@@ -25,6 +26,13 @@ const NOT_LUNAR =
 const ONE_DAY_A_YEAR = /^\S+\s+\S+\s+\d+\s+\d+\s/
 /** Every so many days. */
 const STEPS_IN_DAYS = /^\S+\s+\S+\s+\S*\//
+
+/** For one that won't run, whatever has just been changed of it. */
+export function whyOff(routine: Routine, isPaused: boolean): string | false {
+  if (routine.enabled) return false
+  if (hasFiredOnce(routine)) return HAS_ENDED
+  return isPaused ? STAYS_OFF : IS_OFF
+}
 
 /** For a time that has just been set. */
 export function timingNotes({ trigger, cron, tz, mailQuery }: Routine): string[] {

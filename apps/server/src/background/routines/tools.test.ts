@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { backgroundBench, owner } from '../../../test/background.ts'
-import { ALSO_RINGING, CHECK_IN_ELSEWHERE, HAS_ENDED, STAYS_OFF, THEIR_OWN, UNDER_WAY } from './tool-notes.ts'
+import { ALSO_RINGING, CHECK_IN_ELSEWHERE, HAS_ENDED, IS_OFF, STAYS_OFF, THEIR_OWN, UNDER_WAY } from './tool-notes.ts'
 import { routineTools } from './tools.ts'
 
 const COST = '模型调用'
@@ -81,6 +81,7 @@ test('a change or a deletion that comes too late for a run says so', async () =>
   const { bench, call } = await setUp()
   const { id } = await call('create_routine', { ...pills, cron: '0 8 * * *' })
   expect((await call('update_routine', { id, enabled: false })).note).toBe(STAYS_OFF)
+  expect((await call('update_routine', { id, cron: '0 9 * * *' })).note).toBe(IS_OFF)
   await bench.routineRuns.runNow(owner, id)
   expect((await call('update_routine', { id, enabled: false })).note).toBe(STAYS_OFF + UNDER_WAY)
   expect((await call('delete_routine', { id })).note).toBe(UNDER_WAY)

@@ -13,14 +13,13 @@ import {
   ALSO_RINGING,
   alsoRinging,
   CHECK_IN_ELSEWHERE,
-  HAS_ENDED,
-  STAYS_OFF,
   stillWaits,
   THEIR_OWN,
   timingNotes,
   UNDER_WAY,
+  whyOff,
 } from './tool-notes.ts'
-import { hasFiredOnce, type Routine, RoutineNotFoundError, RoutineRefusedError } from './types.ts'
+import { type Routine, RoutineNotFoundError, RoutineRefusedError } from './types.ts'
 import { webhookUrl } from './webhook.ts'
 
 interface RoutineToolsOptions extends Pick<ToolContext, 'owner' | 'agentId'> {
@@ -151,10 +150,9 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
           ...view(after),
           change: changeBetween(before, after),
           ...noted([
-            hasFiredOnce(after) && HAS_ENDED,
             (patch.prompt || patch.cron) && stillWaits(after, patch),
-            ...(isMoved ? timingNotes(after) : []),
-            patch.enabled === false && STAYS_OFF,
+            ...(isMoved && after.enabled ? timingNotes(after) : []),
+            whyOff(after, patch.enabled === false),
             (await routineRuns.isUnderWay(after)) && UNDER_WAY,
           ]),
         }

@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Kind, Store } from '#core/db/store.ts'
 import { AppError, NotNowError } from '#core/errors.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { MAX_TIMEOUT_SECONDS } from './commands.ts'
 
 export interface ComputerLease {
   id: 'lease'
@@ -36,6 +37,7 @@ const KIND: Kind<ComputerLease> = 'computer-state'
 const LIFETIME_MS = 180_000
 /** So that a lease can't expire under a command that keeps to its time limit. */
 const COMMAND_MARGIN_MS = 30_000
+const LONGEST_MS = MAX_TIMEOUT_SECONDS * 1000 + COMMAND_MARGIN_MS
 /** Outlasts what a server that was killed has held, unless that was a long command. */
 const PATIENCE_MS = LIFETIME_MS + 5000
 const RETRY_MS = 250
@@ -96,7 +98,7 @@ export class ComputerLeases {
 
   async live(owner: string): Promise<ComputerLease | undefined> {
     const lease = await this.#store.get(owner, KIND, 'lease')
-    return lease && lease.expiresAt > Date.now() ? lease : undefined
+    return lease && isHeld(lease) ? lease : undefined
   }
 
   /** The user's stop: of an idle computer, under a command, or again after a stop that failed. Fails as `stop` does. */
@@ -137,7 +139,7 @@ export class ComputerLeases {
 
   async #acquire(owner: string, command?: { timeoutMs: number }): Promise<ComputerLease> {
     const last = await this.#store.get(owner, KIND, 'lease')
-    if (last && last.expiresAt > Date.now()) throw new ComputerBusyError()
+    if (last && isHeld(last)) throw new ComputerBusyError()
     const lease: ComputerLease = {
       id: 'lease',
       token: randomUUID(),
@@ -170,4 +172,10 @@ export class ComputerLeases {
   #swap(owner: string, expected: Partial<ComputerLease>, change: Partial<ComputerLease>) {
     return this.#store.compareAndSwap(owner, KIND, 'lease', expected, change)
   }
+}
+
+/** One that ends later than any could has been taken while the clock was ahead, by a server that was killed. */
+function isHeld({ expiresAt }: ComputerLease): boolean {
+  const left = expiresAt - Date.now()
+  return left > 0 && left <= LONGEST_MS
 }

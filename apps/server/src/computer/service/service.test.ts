@@ -59,6 +59,17 @@ test('an approved command that finds the computer busy keeps its card, and runs 
   expect(exec).toHaveBeenCalledTimes(2)
 })
 
+test('a command that was killed while the clock was ahead holds the computer no longer than any other', async () => {
+  const { computer, another, exec } = await scriptedComputer()
+  const held = holdNext(exec)
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 365 * 86_400_000)
+  onTestFinished(() => clock.mockRestore())
+  void computer.execute('o', LS)
+  await held.reached
+  clock.mockRestore()
+  await another().list('o')
+})
+
 test('of calls that race for the computer, one gets it', async () => {
   const { computer, exec } = await scriptedComputer()
   // First without a lease in the store, then with a released one.

@@ -6,6 +6,7 @@ import { fileOrName, shownForm } from '#chat/engine/conversation/tools/pdf.ts'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import { joined, noteOn, noteOnHidden, refuseGaps, withoutGaps } from '#chat/engine/written-back.ts'
 import { AppError } from '#core/errors.ts'
+import { maskText } from '#core/log/index.ts'
 import { head } from '#core/util/text.ts'
 import { localTimeZone } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -18,6 +19,7 @@ import { type Toolkit, withPicture } from './toolkit.ts'
 const NO_TEXT = /\.(docx?|xlsx?|pptx?|od[tsp]|pdf|zip|png|jpe?g|webp|gif|heic)$/i
 const MAX_BRIEF_COMMANDS = 10
 const MAX_BRIEF_LENGTH = 200
+const MAX_QUOTED = 4000
 
 export const NO_PARAMETERS = z.object({})
 export const longPath = z.string().trim().min(1).max(4096)
@@ -98,6 +100,17 @@ export async function presentText({ computer, owner }: Toolkit, path: string): P
   }
 }
 
+/** Of the file that a new one takes the place of. What can't be read is replaced all the same. */
+async function replacedText({ computer, owner }: Toolkit, path: string): Promise<string> {
+  try {
+    const content = await computer.read(owner, path)
+    return 'text' in content ? content.text : ''
+  } catch (error) {
+    if (error instanceof AppError && error.status === 422) return ''
+    throw error
+  }
+}
+
 export function plainFileTools(
   kit: Toolkit,
   descriptions: Record<'list' | 'read' | 'write' | 'mkdir', string>,
@@ -135,9 +148,10 @@ export function plainFileTools(
       async execute({ path, text: given }) {
         const instead = isHost ? '，或者用 edit_file 只改别处' : ''
         const { text, note } = await withoutGaps(given, () => presentText(kit, path), instead)
+        const replaced = await replacedText(kit, path)
         const written = await computer.write(owner, path, text)
         const onTheirMac = isHost ? [noteOnTable(path, text), zhCN.artifacts.writtenHint(written.path)] : []
-        const message = joined(note, ...onTheirMac)
+        const message = joined(note, ...onTheirMac, noteOnReplaced(replaced, text))
         return message ? { ...written, message } : written
       },
     }),
@@ -148,6 +162,14 @@ export function plainFileTools(
       execute: ({ path }) => computer.mkdir(owner, path),
     }),
   ]
+}
+
+/** Asked to add a line to a list that it hasn't read, a model writes that line alone. */
+function noteOnReplaced(replaced: string, text: string): string | false {
+  const linesOf = (whole: string) => whole.split('\n').flatMap((line) => line.trim() || [])
+  const [before, after] = [linesOf(replaced), new Set(linesOf(text))]
+  if (before.length === 0 || before.some((line) => after.has(line))) return false
+  return `文件里原来的内容都换掉了。用户只是要加上一些，就把原来的也写回去；本来就要重写，就不用管。原来是：\n${head(maskText(replaced), MAX_QUOTED)}`
 }
 
 /** Excel takes such a file for one in the system's old encoding, and shows the user gibberish. */

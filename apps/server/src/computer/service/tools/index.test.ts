@@ -1,6 +1,6 @@
 import { existsSync, renameSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { z } from 'zod'
 import { jsonSchemaOf } from '#chat/engine/tool.ts'
 import type { Store } from '#core/db/store.ts'
@@ -72,6 +72,14 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
       { error: 'stopped' },
     ])
     expect(text('last')).toBe('2')
+  })
+
+  test('a list that is replaced by the line that was to be added can be put back', async () => {
+    const { call } = await mac({ '购物.txt': '牛奶\n鸡蛋\n', '日报.md': '# 日报\n周一\n', 'new.txt': '' })
+    const noteOn = async (path: string, text: string) => (await call('write_computer_file', { path, text })).message
+    expect(await noteOn('~/购物.txt', '面包\n')).toContain('牛奶\n鸡蛋')
+    expect(await noteOn('~/日报.md', '# 日报\n周二\n')).not.toContain('周一')
+    for (const path of ['~/new.txt', '~/other.txt']) expect(await noteOn(path, '面包')).not.toContain('原来')
   })
 
   test('a table that Excel would garble is told of', async () => {
@@ -171,6 +179,7 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     const time = new Date('2026-01-02T01:30:00+08:00')
     utimesSync(at('a.md'), time, time)
     vi.stubEnv('TZ', 'Asia/Shanghai')
+    onTestFinished(() => void vi.unstubAllEnvs())
     const { entries } = await call('list_dir', { path: '~' })
     expect(entries).toContainEqual(expect.objectContaining({ path: 'a.md', modifiedAt: '2026-01-02T01:30:00+08:00' }))
   })
@@ -188,19 +197,15 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     })
     const page = '<script src="https://cdn.example/chart.js"></script>\r\n<img src="data:image/png,">\n'
     const written = await call('present_content', { kind: 'web', title: '图', content: `\`\`\`html\n${page}\`\`\`\n` })
-    expect(written.message).toBe(`已展示「图」。${zhCN.artifacts.notLoaded(['https://cdn.example/chart.js'])}`)
+    const unloaded = zhCN.artifacts.notLoaded(['https://cdn.example/chart.js'])
+    expect(written.message).toBe(`已展示「图」。${unloaded}${zhCN.artifacts.openAsFile}`)
     expect(await call('present_content', { kind: 'web', title: '图', content: page })).toMatchObject({
       unchanged: true,
     })
-    const list = `<a download="a.png">存</a><img src="a.jpg"><script>localStorage.x = ['b.png']; print(); location.reload(); location.href = 'mailto:us@example.com'</script>`
-    const inVain = zhCN.artifacts.inVain({ downloads: true, prints: true, keeps: true, mails: true })
-    const lacking = zhCN.artifacts.notShown(['a.jpg', 'b.png'])
-    expect(await call('present_content', { kind: 'web', title: '清单', content: list })).toMatchObject({
-      message: `已展示「清单」。${lacking}${zhCN.artifacts.picturesAsData}${inVain}${zhCN.artifacts.openOutside}${zhCN.artifacts.noReload}`,
-    })
+    const list = '<input type="checkbox" onchange="localStorage[this.id] = this.checked">'
     await call('write_computer_file', { path: '~/list.html', text: list })
     expect(await call('present_file', { path: '~/list.html' })).toMatchObject({
-      message: `已展示「list.html」。${lacking}${inVain}${zhCN.artifacts.openFile(true)}`,
+      message: `已展示「list.html」。页面里的这些在卡片里没有用：保存到下次打开。${zhCN.artifacts.openFile}`,
     })
     const code = { kind: 'code', content: 'x', language: 'c++' }
     expect(await call('present_content', { ...code, title: '例子' })).toMatchObject({ message: '已展示「例子」。' })
@@ -261,6 +266,20 @@ test('a container has no desktop, and nothing of the user’s own computer', asy
   expect(await routes.call('POST', '/c/commands', { command: 'ls', timeoutSeconds: 601 })).toMatchObject({
     status: 422,
   })
+})
+
+test('in a container nobody is told to open a file', async () => {
+  const { call } = toolsOver(await scriptedComputer())
+  const page = '<button onclick="print()">打印</button>'
+  expect(await call('present_content', { kind: 'web', title: '表', content: page })).toMatchObject({
+    message: '已展示「表」。页面里的这些在卡片里没有用：打印。',
+  })
+})
+
+test('code that only begins like a fence is shown at once', { timeout: 60_000 }, async () => {
+  const { call } = toolsOver(await scriptedComputer())
+  const content = { kind: 'code', title: '线', content: '~'.repeat(500_000) }
+  expect(await call('present_content', content)).toMatchObject({ version: 1 })
 })
 
 test('a task is told that nothing it presents has a card in the conversation', async () => {
@@ -366,6 +385,7 @@ test('the times of a command are the user’s own, and what it has printed stays
   const stdout = '2026-12-27T10:00:00Z'
   made.exec.mockResolvedValue(commandResult({ exitCode: 0, stdout }))
   vi.stubEnv('TZ', 'Asia/Shanghai')
+  onTestFinished(() => void vi.unstubAllEnvs())
   const { call } = toolsOver(made)
   const own = { startedAt: expect.stringMatching(/\+08:00$/), completedAt: expect.stringMatching(/\+08:00$/), stdout }
   expect(await call('run_computer_command', { command: 'jq -j .at a', operationId: 'x' })).toMatchObject(own)

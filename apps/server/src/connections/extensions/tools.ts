@@ -124,7 +124,8 @@ async function install(extensions: Extensions, context: ExtensionToolContext, ca
   const shown = { installation: candidate, card }
   if (card.state === 'cancelled') return { ...shown, status: 'cancelled', message: '原任务已取消，请结束本轮。' }
   await context.onWaiting(card, candidateId)
-  const rest = requirements.length > 0 ? '补充凭据' : '确认安装'
+  const rest =
+    requirements.length > 0 ? '补充凭据；若直接发在对话里，就用同一个 candidateId 再调用一次，由程序读取' : '确认安装'
   return { ...shown, status: 'waiting_credentials', message: `请结束本轮，用户在安装卡里${rest}。` }
 }
 

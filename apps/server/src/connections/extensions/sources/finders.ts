@@ -2,15 +2,8 @@
 import { readdir } from 'node:fs/promises'
 import { basename, join, relative, resolve } from 'node:path'
 import { isWithin } from '#core/util/paths.ts'
-import {
-  connectionId,
-  isLocal,
-  type McpEntry,
-  type McpServers,
-  readMcpConfig,
-  readMcpEntry,
-} from '../../mcp/config/entries.ts'
-import { parseJsonc } from '../../mcp/config/jsonc.ts'
+import { connectionId, isLocal, type McpEntry, type McpServers, readMcpEntry } from '../../mcp/config/entries.ts'
+import { readCopiedConfig } from '../../mcp/config/placeholders.ts'
 import { parseSkill } from '../../skills/format.ts'
 import { SKILL_FILENAME } from '../../skills/types.ts'
 import { type Manifest, readManifest } from '../manifest.ts'
@@ -89,7 +82,7 @@ function configBlocks(readme: string): string[] {
 
 async function serversIn(text: string): Promise<McpServers> {
   try {
-    return readMcpConfig(await parseJsonc(text))
+    return await readCopiedConfig(text)
   } catch {
     // Examples are often no more than a sketch.
     return new Map()

@@ -93,6 +93,27 @@ test('keys that are typed into a card reach the file only as references, whereve
   expect(await secrets.get(owner, `mcp-card-input-${card.id}`)).not.toContain('typed')
 })
 
+test('a key that was only described is asked for, and what the user fills in is taken as it is', async () => {
+  const remote = await remoteServer({ key: 'right/key' })
+  const { cards, paste, entry } = await setUp()
+  const env = { TOKEN: 'sk-xxxxxxxx', PASSWORD: '你的密钥', SENDER: '<发件人>', OTHER_KEY: 'abc/def+1=' }
+  const { id, configurationFields } = await paste({
+    maps: { url: `${remote.url}?key=您在高德官网上申请的key` },
+    mail: { command: 'false', args: ['--api-key', 'api_key'], env },
+  })
+  const typed = {
+    'maps.variables.您在高德官网上申请的key': 'right/key',
+    'mail.env.TOKEN': 'the-token',
+    'mail.env.SENDER': '张三 <zhang@163.com>',
+    'mail.variables.api_key': 'the-key',
+  }
+  expect(configurationFields).toEqual(Object.keys(typed))
+
+  await cards.connectConfiguration(owner, id, undefined, typed)
+  expect(entry('mail').env.SENDER).toBe('张三 <zhang@163.com>')
+  expect(remote.connects).toBe(1)
+})
+
 test.each([
   ['notes.headers.Authorization', '/mcp', { Authorization: 'Bearer <TOKEN>' }],
   ['notes.variables.API_KEY', '/<API_KEY>', {}],

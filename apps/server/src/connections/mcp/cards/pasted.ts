@@ -5,10 +5,9 @@ import { REFERENCE, withBareReferences } from '#core/secrets/notation.ts'
 import { credentialReferences } from '#core/secrets/references.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
 import { isPlainRequest, isSilent, NAMED } from '../../plain-request.ts'
-import { configText, isLocal, type McpServers, readMcpConfig } from '../config/entries.ts'
-import { parseJsonc } from '../config/jsonc.ts'
+import { configText, isLocal, type McpServers } from '../config/entries.ts'
 import { expandedConfiguration } from '../config/managed.ts'
-import { configurationFields, type FieldValues, fillConfiguration } from '../config/placeholders.ts'
+import { configurationFields, type FieldValues, fillConfiguration, readCopiedConfig } from '../config/placeholders.ts'
 import { withoutKeys } from '../config/shown.ts'
 import type { ConnectionCard } from './types.ts'
 
@@ -84,7 +83,9 @@ export class PastedConfigurations {
     if (!text) throw new AppError('请在卡片里粘贴完整 MCP JSON 配置。', 422)
     const servers = await read(text)
     if (servers.size === 0) throw new AppError('配置里没有服务，请粘贴包含 mcpServers 的配置。', 422)
-    const lacking = await this.#lacking(fillConfiguration(servers, values))
+    // What was typed is no gap, though it may look like one: 张三 <zhang@163.com>.
+    const typed = Object.entries(values).map(([field, value]) => [field, value && !REFERENCE.test(value) ? 'x' : value])
+    const lacking = await this.#lacking(fillConfiguration(servers, Object.fromEntries(typed)))
     if (lacking.length > 0) throw new AppError(`请在卡片里补充：${lacking.join('、')}`, 422)
     return fillConfiguration(servers, await this.#protected(servers, values))
   }
@@ -123,7 +124,7 @@ function speaksOfSecret(words = ''): boolean {
 
 /** A key that was saved earlier stands in a message as a labelled reference. */
 async function read(text: string): Promise<McpServers> {
-  return readMcpConfig(await parseJsonc(withBareReferences(text)))
+  return readCopiedConfig(withBareReferences(text))
 }
 
 function secretOf(cardId: string): string {

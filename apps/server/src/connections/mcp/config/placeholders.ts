@@ -2,17 +2,39 @@
  * What a pasted configuration leaves for the user to fill in. A field is named "<server>.env.<name>",
  * "<server>.headers.<name>" or "<server>.variables.<name>"; a variable stands inside a text.
  */
+import { randomUUID } from 'node:crypto'
 import { unescape as percentDecode } from 'node:querystring'
 import { withBareReferences } from '#core/secrets/notation.ts'
-import { isLocal, type McpEntry, type McpServers } from './entries.ts'
+import { expandConfig, protectConfig } from '#core/secrets/server-config.ts'
+import { isLocal, type McpEntry, type McpServers, readMcpConfig } from './entries.ts'
+import { parseJsonc } from './jsonc.ts'
 
 export type FieldValues = Readonly<Record<string, string>>
 
 const PLACEHOLDER =
   /<[^<>]+>|\$\{[a-z_]\w*\}|your[_\- ].{0,200}(?:key|token|secret)|填入|替换.{0,200}(?:key|密钥)|your_|\*{3}|(?:\.{3}|…)$/is
+/** In place of a key: 您在高德官网上申请的key, sk-xxxxxxxx. */
+const KEY_HINT = /\p{Script=Han}|x{4}$|^api[_-]?key$/iu
 const SCHEME = /^(?:Bearer|Basic|Token)\s+/i
 const VARIABLE = /\$\{([A-Z_][A-Z0-9_]*)\}|<([^<>]+)>/g
 const URL_PARTS = /^([^/?#]*\/\/[^/?#]*)([^?#]*)([^#]*)(.*)$/s
+
+/** A configuration that people copy around. What stands in it for a key is put in brackets, as in `<API_KEY>`. */
+export async function readCopiedConfig(text: string): Promise<McpServers> {
+  const servers = [...readMcpConfig(await parseJsonc(text))]
+  return new Map(await Promise.all(servers.map(async ([name, entry]) => [name, await withMarkedHints(entry)] as const)))
+}
+
+async function withMarkedHints(entry: McpEntry): Promise<McpEntry> {
+  const values = new Map<string, string>()
+  const isHint = (value: string, field: string) => KEY_HINT.test(value) && !/[<>]/.test(value) && !/passw/i.test(field)
+  const taken = await protectConfig(entry, async (value, field) => {
+    const name = randomUUID()
+    values.set(name, isHint(value, field) ? `<${value}>` : value)
+    return name
+  })
+  return expandConfig(taken, async (name) => values.get(name))
+}
 
 export function configurationFields(servers: McpServers): string[] {
   return [...new Set([...servers].flatMap(([server, entry]) => fieldsOf(entry).map((field) => `${server}.${field}`)))]

@@ -1,61 +1,52 @@
-import { describe, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { readableThread } from './mail-thread.ts'
 
 const quoted = (text: string) => text.replace(/^/gm, '> ')
 const filled = (words: string, length: number) => words + '。'.repeat(length - words.length)
-const bodies = (thread: readonly string[]) => {
+const read = (thread: readonly string[]) => {
   const { messages, truncated } = readableThread(thread.map((body) => ({ body })))
   return { bodies: messages.map(({ body }) => body), truncated }
 }
 
-/** Each answers the one before and quotes all of it, in lines of another length. */
-function correspondence(count: number, length = 300): string[] {
+/** Each answers the one before and quotes all of it. */
+function correspondence(count: number, length: number): string[] {
   const mails: string[] = []
   for (let number = 1; number <= count; number++) {
     const [last] = mails.slice(-1)
-    const quote = last && `\n\n某人写道：\n${quoted(last.replace(/(。{70})/g, '$1\n'))}`
-    mails.push(filled(`第 ${number} 封`, length) + (quote ?? ''))
+    mails.push(filled(`第 ${number} 封`, length) + (last ? `\n\n某人写道：\n${quoted(last)}` : ''))
   }
   return mails
 }
 
-describe('a long thread', () => {
-  test('is read to its newest mail, with every text once', () => {
-    const thread = correspondence(18)
-    expect(thread.join('').length).toBeGreaterThan(40_000)
-    const read = bodies(thread)
-    expect(read.truncated).toBe(false)
-    expect(read.bodies.map((body) => body.match(/第 \d+ 封/g))).toEqual(thread.map((_, at) => [`第 ${at + 1} 封`]))
-  })
-
-  test('that holds too much loses its oldest mails, and what was quoted of them is back', () => {
-    const thread = correspondence(9, 6000)
-    const read = bodies(thread)
-    const [oldest, ...others] = read.bodies
-    expect([read.truncated, JSON.stringify(read).length < 40_000]).toEqual([true, true])
-    expect(read.bodies.at(-1)).toMatch(/^第 9 封/)
-    expect(oldest).toContain(`> 第 ${9 - read.bodies.length} 封`)
-    expect(others.join('')).not.toContain('>')
-  })
+test('a thread that fits is read as it is', () => {
+  const thread = correspondence(8, 300)
+  expect(read(thread)).toEqual({ bodies: thread, truncated: false })
 })
 
-test.each([
-  ['a quote of a mail that is not in the thread', [filled('早', 300), quoted(filled('别处', 300))]],
-  ['a short quote above its answer', ['周三还是周四？\n几点？', '> 周三还是周四？\n周四\n> 几点？\n三点']],
-  ['a quote of what a long mail has behind its cut', [filled('长', 13_000), quoted(filled('', 12_500))]],
-])('%s stays', (_, thread) => {
-  expect(bodies(thread).bodies.at(-1)).toBe(thread.at(-1)?.slice(0, 12_000))
+test('of a longer one the quotes are shortened, and the newest mails are read', () => {
+  const long = correspondence(18, 300)
+  expect(long.join('').length).toBeGreaterThan(40_000)
+  expect(read(long)).toMatchObject({ truncated: false, bodies: { length: 18, 17: expect.stringMatching(/^第 18 封/) } })
+
+  const longer = read(correspondence(9, 6000))
+  expect([longer.truncated, JSON.stringify(longer).length < 40_000]).toEqual([true, true])
+  expect(longer.bodies.at(-1)).toMatch(/^第 9 封。+\s+某人写道：\n> 第 8 封。+…[。>\s]+$/)
+  // The mail that the oldest one quotes isn't there.
+  expect(longer.bodies[0]).toContain(`> 第 ${9 - longer.bodies.length} 封${'。'.repeat(1000)}`)
 })
 
-test('an answer below a long quote is read', () => {
-  const long = filled('长', 11_000)
-  expect(bodies([long, `${quoted(long)}\r\n\r\n${quoted(filled('另', 2000))}\r\n好的`]).bodies.at(-1)).toMatch(/好的$/)
+test('a remark follows the quote that it is about', () => {
+  const draft = filled('草稿', 11_000)
+  const [cut, stays] = [filled('第一段', 300), filled('第二段', 300)].map(quoted)
+  const remarks = `${quoted(draft)}\r\n\r\n${cut}\r\n这段删掉\r\n${stays}\r\n这段留着\r\n> 几点？\r\n三点`
+  const edited = read([draft, draft, draft, remarks]).bodies.at(-1)
+  expect(edited).toMatch(/^> 草稿。+…。+\s+> 第一段。+…。+\s+这段删掉\s+> 第二段。+…。+\s+这段留着\s+> 几点？\s+三点$/)
 })
 
-test("a stranger's mails of one repeated letter are compared at once", () => {
-  const quote = `${quoted('a'.repeat(11_900))}\n\n`
-  const nearly = quoted(`${'a'.repeat(100_000)}b${'a'.repeat(300_000)}`)
+test("a stranger's mail of a million quotes is read at once", () => {
   const began = performance.now()
-  expect(bodies([quote, quote.repeat(50), nearly]).bodies).toHaveLength(3)
-  expect(performance.now() - began).toBeLessThan(3000)
+  for (const line of ['>\r', '> a\n\n']) {
+    expect(read([line.repeat(1_000_000 / line.length), '好的']).bodies.at(-1)).toBe('好的')
+  }
+  expect(performance.now() - began).toBeLessThan(20_000)
 })

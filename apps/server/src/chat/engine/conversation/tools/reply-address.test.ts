@@ -12,9 +12,13 @@ test.each([
   ['no-reply@forms.example', from, false],
   ['shares-noreply@drive.example', from, false],
   ['wang@a.noreply.example', from, true],
+  ['wang@163.com', 'wang.zong88@163.com', true],
+  ['wang@163.com', 'wang@vip.163.com', true],
+  ['wang@vip.163.com', 'Wang@VIP.163.com', false],
+  [from, 'wang@163.com', true],
 ])('of a mail from %s, with answers to %s', (sender, address, leadsAway) => {
   const mail = { id: 'm', from: sender, replyTo: [address] }
-  const warning = leadsAway ? '（和发件人的域名不同，先问用户回给哪个）' : ''
+  const warning = leadsAway ? '（不是发件人的地址，先问用户回给哪个）' : ''
   expect(withMarkedReplyTo(mail)).toEqual({ ...mail, replyTo: [address + warning] })
   expect(answerAddresses(mail)).toEqual([leadsAway ? sender : address])
 })
@@ -22,4 +26,10 @@ test.each([
 test('without an address of its own the answer goes to the sender', () => {
   expect(withMarkedReplyTo({ from })).toEqual({ from })
   expect(answerAddresses({ from })).toEqual([from])
+})
+
+test("a stranger's address of any length is looked at at once", () => {
+  const began = performance.now()
+  for (const piece of ['_noreply', '-no-', '.']) answerAddresses({ from: piece.repeat(100_000), replyTo: [from] })
+  expect(performance.now() - began).toBeLessThan(20_000)
 })

@@ -1,49 +1,46 @@
 /** What an HTML page is written for and a card can't give it, as far as its text tells. */
 
 export interface PageLimits {
-  /** Scripts, styles, frames and modules that it loads, and any picture with an address of the web. */
-  outside: string[]
-  /** Pictures beside it, by the addresses that it has for them. */
-  pictures: string[]
+  /** Addresses of scripts, styles, pictures and frames that it loads. */
+  notLoaded: string[]
   downloads: boolean
   prints: boolean
   /** It stores something for the next time. */
   keeps: boolean
-  /** It opens a new mail, as replies to an invitation do. */
-  mails: boolean
-  /** It starts anew by loading itself, but a card's address soon expires. */
-  reloads: boolean
 }
 
-const OUTSIDE = [
-  /<script\b[^<>]*?\ssrc\s*=\s*["']?(?!data:)([^"'\s<>]+)/gi,
-  /<link\b(?=[^<>]*stylesheet)[^<>]*?\shref\s*=\s*["']?(?!data:)([^"'\s<>]+)/gi,
-  /<(?:img|iframe|video|audio|source|embed)\b[^<>]*?\ssrc\s*=\s*["']?((?:https?:)?\/\/[^"'\s<>]+)/gi,
-  /<script\b[^<>]*importmap[^<>]*>[^<]*?["'](https?:\/\/[^"'\s]+)/gi,
+/** An address that may be loaded, and no piece of a script that puts one together. */
+const ADDRESS = `["']?(?!data:|blob:|about:|javascript:|[#$+{])([^"'\\s<>()]{1,200})`
+const LOADED = [
+  new RegExp(`<\\w[^<>]*?\\ssrc\\s*=\\s*${ADDRESS}`, 'gi'),
+  new RegExp(`<link\\b(?=[^<>]*stylesheet)[^<>]*?\\shref\\s*=\\s*${ADDRESS}`, 'gi'),
   // In this case only: `new URL("https://…")` loads nothing.
-  /\b(?:import|from|url)\s{0,9}[("']\s{0,9}["']?(https?:\/\/[^"'\s)]+)/g,
+  new RegExp(`\\burl\\(\\s{0,9}${ADDRESS}`, 'g'),
 ]
-
-/** In a tag, a style or a script's list. The name of a picture that is downloaded is none. */
-const PICTURES = [
-  /<img\b[^<>]*?\ssrc\s*=\s*["']?(?!data:|blob:|\$|\{|https?:|\/\/)([^"'\s<>]+)/gi,
-  /(?<!download\s{0,9}=\s{0,9})["'(`](?!data:|https?:|\/\/)([^"'()`<>\n]{1,200}\.(?:jpe?g|png|gif|webp|avif|heic|bmp))["')`]/gi,
+const LOADED_BY_SCRIPT = [
+  /\b(?:import|from)\s{0,9}\(?\s{0,9}["'](https?:[^"'\s]{1,200})/g,
+  /"imports"[^{}]{0,9}\{[^{}]*?"(https?:[^"\s]{1,200})/g,
+  /(?<!download\W{0,9})["'`]([^"'`<>()\n]{1,200}\.(?:jpe?g|png|gif|webp|avif|heic|bmp))["'`]/gi,
 ]
 
 export function pageLimits(page: string): PageLimits {
+  const script = scriptsIn(page)
   return {
-    outside: addressesIn(page, OUTSIDE),
-    pictures: addressesIn(page, PICTURES),
-    downloads: /<a\b[^<>]*\sdownload\b|\.download\s*=|["']download["']\s*,|showSaveFilePicker/i.test(page),
-    prints: /\bprint\(\)/.test(page),
-    keeps: /\blocalStorage\b|\bindexedDB\b|\bdocument\.cookie\b/.test(page),
-    mails: /\bmailto:/i.test(page),
-    reloads: /\blocation\.reload\(/.test(page),
+    notLoaded: [...new Set([...addressesIn(page, LOADED), ...addressesIn(script, LOADED_BY_SCRIPT)])],
+    downloads:
+      /<a\b[^<>]*\sdownload\b/i.test(page) || /\.download\s*=|["']download["']\s*,|showSaveFilePicker/.test(script),
+    prints: /\bprint\(\)/.test(script),
+    keeps: /\b(localStorage|indexedDB|document\.cookie)\b/.test(script),
   }
 }
 
-function addressesIn(page: string, references: RegExp[]): string[] {
-  return [
-    ...new Set(references.flatMap((reference) => [...page.matchAll(reference)].map(([, address = '']) => address))),
-  ]
+/** Also what its elements do when they are clicked. */
+function scriptsIn(page: string): string {
+  const [, ...scripts] = page.split(/<script\b[^<>]*>/i)
+  const handlers = page.match(/\son\w+\s*=\s*(?:"[^"]*"|'[^']*')/gi) ?? []
+  return [...scripts.map((script) => script.replace(/<\/script.*/is, '')), ...handlers].join('\n')
+}
+
+function addressesIn(text: string, references: RegExp[]): string[] {
+  return references.flatMap((reference) => [...text.matchAll(reference)].map(([, address = '']) => address))
 }

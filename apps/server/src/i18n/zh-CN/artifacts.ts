@@ -14,23 +14,15 @@ export const artifacts = {
   presented,
   presentedContent: presented,
   notLoaded: (addresses: readonly string[]) =>
-    `但页面加载不了外部资源，用到它们的地方会是空白：${some(addresses)}。请把脚本和样式直接写进页面，用相同的 title 再展示一次。`,
-  notShown: (addresses: readonly string[]) => `但这些在卡片里显示不出来：${some(addresses)}。`,
-  picturesAsData: '图片要写成 data:。',
+    `但卡片里加载不了这些，用到它们的地方会是空白：${some(addresses)}。脚本和样式要直接写进页面，图片要写成 data:。`,
   /** What the page does that a card can't. */
-  inVain: (uses: { downloads: boolean; prints: boolean; keeps: boolean; mails: boolean }) => {
-    const names = [
-      uses.downloads && '下载',
-      uses.prints && '打印',
-      uses.keeps && '保存到下次打开',
-      uses.mails && '写邮件',
-    ].filter(Boolean)
-    return `页面里的这些在卡片里没有用：${names.join('、')}。`
+  inVain: (uses: { downloads: boolean; prints: boolean; keeps: boolean }) => {
+    const names = [uses.downloads && '下载', uses.prints && '打印', uses.keeps && '保存到下次打开'].filter(Boolean)
+    return names.length > 0 ? `页面里的这些在卡片里没有用：${names.join('、')}。` : ''
   },
-  noReload: '页面用 location.reload() 重来，卡片开久了会变成报错：请改成让脚本自己重置。',
-  openOutside: '要导出或长期保存的网页，写成文件，请用户用自己的浏览器打开。',
-  openFile: (withPictures: boolean) =>
-    `请用户用自己的浏览器打开这个文件${withPictures ? '；或者把图片缩小，写成 data: 放进文件，再展示一次' : ''}。`,
+  /** Follows one of the two above, or both. */
+  openFile: '请用户用自己的浏览器打开这个文件，在那里都能用。',
+  openAsFile: '要用这些，就写成文件，请用户用自己的浏览器打开。',
   noCardFromTask: '对话里没有它的卡片：finish_task 里要写明它（文件写路径，短的内容直接写进去）。',
   /** What the page itself says to the user in a card. */
   inCard: {

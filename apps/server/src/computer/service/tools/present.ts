@@ -3,7 +3,7 @@ import { z } from 'zod'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { MAX_CONTENT_BYTES } from '../../artifacts/artifacts.ts'
-import { type PageLimits, pageLimits } from '../../artifacts/page-limits.ts'
+import { pageLimits } from '../../artifacts/page-limits.ts'
 import type { Presented } from '../../artifacts/types.ts'
 import { longPath } from './common.ts'
 import type { Toolkit } from './toolkit.ts'
@@ -32,11 +32,8 @@ export function presentFileTool({ computer, artifacts, owner, origin }: Toolkit)
       const presented = await artifacts.present(owner, { path, requested, title }, origin)
       const { id, mime } = presented.artifact
       const page = mime === 'text/html' ? await artifacts.read(owner, id, presented.version.version) : undefined
-      const limits = page && pageLimits(new TextDecoder(page.encoding).decode(page.bytes))
-      return answerOf(presented, texts.presented, [
-        limits && adviceOnFile(limits),
-        origin.taskId && texts.noCardFromTask,
-      ])
+      const lacks = page && lacksOf(new TextDecoder(page.encoding).decode(page.bytes), texts.openFile)
+      return answerOf(presented, texts.presented, [lacks, origin.taskId && texts.noCardFromTask])
     },
   })
 }
@@ -50,8 +47,10 @@ export function presentContentTool({ computer, artifacts, owner, origin }: Toolk
       const text = kind === 'markdown' ? written : withoutFence(written)
       const content = { kind, text, title, language: kind === 'code' ? language : undefined }
       const presented = await artifacts.presentContent(owner, content, origin)
-      const advice = kind === 'web' && adviceOnContent(pageLimits(text), computer.provider.name === 'host')
-      return answerOf(presented, texts.presentedContent, [advice, origin.taskId && texts.noCardFromTask])
+      // Nobody can open a file that lies in a container.
+      const instead = computer.provider.name === 'host' ? texts.openAsFile : ''
+      const lacks = kind === 'web' && lacksOf(text, instead)
+      return answerOf(presented, texts.presentedContent, [lacks, origin.taskId && texts.noCardFromTask])
     },
   })
 }
@@ -65,36 +64,15 @@ function answerOf(
   return { artifactId: artifact.id, version, unchanged: !added, message: words }
 }
 
-function adviceOnContent(limits: PageLimits, onOwnComputer: boolean): string {
-  const { outside, pictures } = limits
-  return [
-    outside.length > 0 && texts.notLoaded(outside),
-    pictures.length > 0 && texts.notShown(pictures) + texts.picturesAsData,
-    isInVain(limits) && texts.inVain(limits) + (onOwnComputer ? texts.openOutside : ''),
-    limits.reloads && texts.noReload,
-  ]
-    .filter(Boolean)
-    .join('')
+/** What a card can't give this page, followed by what can be done about it. */
+function lacksOf(page: string, instead: string): string {
+  const { notLoaded, ...uses } = pageLimits(page)
+  const lacks = (notLoaded.length > 0 ? texts.notLoaded(notLoaded) : '') + texts.inVain(uses)
+  return lacks && lacks + instead
 }
-
-/** The file itself works in the user's browser, also with what it loads. */
-function adviceOnFile(limits: PageLimits): string {
-  const missing = [...limits.outside, ...limits.pictures]
-  const lacks = missing.length > 0 || isInVain(limits)
-  return [
-    missing.length > 0 && texts.notShown(missing),
-    isInVain(limits) && texts.inVain(limits),
-    lacks && texts.openFile(limits.pictures.length > 0),
-    !lacks && limits.reloads && texts.noReload,
-  ]
-    .filter(Boolean)
-    .join('')
-}
-
-const isInVain = ({ downloads, prints, keeps, mails }: PageLimits) => downloads || prints || keeps || mails
 
 /** Models are used to putting code into a fence. Only one that holds everything is taken off. */
 function withoutFence(text: string): string {
-  const [, , inside] = /^\s*(`{3,}|~{3,})[^\n`]*\n((?:(?!\1)[^\n]*\n)*)\1\s*$/.exec(text) ?? []
+  const [, , inside] = /^\s*(`{3,}(?!`)|~{3,}(?!~))[^\n`]*\n((?:(?!\1)[^\n]*\n)*)\1\s*$/.exec(text) ?? []
   return inside ?? text
 }

@@ -119,6 +119,19 @@ test.each([
   expect(performed()).toBe(isSame)
 })
 
+test.each([
+  ['1.2万元', '12万元'],
+  ['人民币 300', '人民币 3000'],
+  ['88港币', '880港币'],
+  ['合计 1299.00', '合计 1999.00'],
+  ['应付 300', '应付 3000'],
+])('a transfer that was approved at %s isn’t made at %s', async (then, now) => {
+  const { host, replay, performed } = await proposed('browser_click', { n: 1 }, { buttons: [`转账〔张三 ${then}〕`] })
+  host.page.buttons = [`转账〔张三 ${now}〕`]
+  await expect(replay()).rejects.toThrow('没有点它')
+  expect(performed()).toBe(false)
+})
+
 test('a browser that doesn’t answer holds the screen for three minutes, and is never clicked later', async () => {
   const { host, replay, performed } = await proposed('browser_click', { n: 1 })
   vi.useFakeTimers()

@@ -86,8 +86,12 @@ function connectionRecovery(answer: unknown): Record<string, unknown> | undefine
   return isRecord(answer) && isRecord(answer.connectionRecovery) ? answer.connectionRecovery : undefined
 }
 
+/** Without a currency, a number is a price only here. On a page that is watched, "4.85" would be one too. */
+const BARE_PRICE = /(?<![\d.,])\d+(,\d{3})*\.\d\d(?!\d)|(合计|总计|金额|应付)\D{0,10}\d+([,.]\d+)*/g
+
 /** On a page the number stands for the rest of the row, in which figures may tick. */
-const nameAndPrices = (label: string) => [withoutRow(label), ...new Set(pricesIn(label))].join()
+const nameAndPrices = (label: string) =>
+  [withoutRow(label), ...new Set([...pricesIn(label), ...(label.match(BARE_PRICE) ?? [])])].join()
 
 /**
  * The one with the lowest number, which is the order that an object gives such keys. A countdown may have gone on.

@@ -52,9 +52,54 @@ test.each<[Verdict, string[]]>([
   for (const text of texts) expect.soft(decideBrowserAction('any', text), text).toEqual(decision(verdict))
 })
 
+/** The one or the other, by what a button or a link is called. */
+test.each([
+  [
+    'allow',
+    '支付宝登录 绑定支付宝 购买记录 查看付款明细 付款申请单.xlsx 支付方式 充值记录 购买须知 结算规则 支付设置 转账记录(3)',
+  ],
+  [
+    'payment',
+    '用支付宝 支付宝付 支付宝付款 支付宝¥99 购买记录仪 支付申请费 同意《会员服务协议》并立即支付 确认支付方式 提交付款申请单 付款 充值50元',
+  ],
+] as const)('%s: a click on any of %s', (verdict, names) => {
+  for (const name of names.split(' ')) {
+    for (const tool of ['browser_click', 'computer_click']) {
+      expect.soft(decideDesktopAction(tool, {}, { aimed: [`button "${name}"`] }), name).toEqual(decision(verdict))
+    }
+  }
+})
+
+test.each([
+  ['payment', 'https://kyfw.12306.cn/otn/payOrder/init'],
+  ['payment', 'https://ebank.test/transfer?to=1'],
+  ['payment', 'https://wx.tenpay.com/cgi-bin/x'],
+  ['payment', 'https://github.com/settings/billing'],
+  ['allow', 'https://docs.stripe.com/payments'],
+  ['allow', 'https://opendocs.alipay.com/payment/1'],
+] as const)('%s: Enter on %s', (verdict, url) => {
+  expect(decideDesktopAction('browser_key', { key: 'Enter' }, { window: { url } })).toEqual(decision(verdict))
+})
+
+test('a folder of a service may be called as a page on which one pays', () => {
+  expect(decideBrowserAction('any', 'read file {"path":"/data/transfer/a.txt"}')).toEqual(decision('allow'))
+})
+
+test.each(['中\ufeff', '中 ', '系统设置', '〔', '1万 人', '取消', 'https://docs.', '/transfer'])(
+  'takes no longer than a text is long: %j…',
+  (piece) => {
+    const text = piece.repeat(3e5 / piece.length)
+    const start = performance.now()
+    decideBrowserAction('any', text)
+    decideDesktopAction('browser_click', {}, { aimed: [text], window: { url: `https://a.test/${text}` } })
+    expect(performance.now() - start).toBeLessThan(10_000)
+  },
+)
+
 const CHECKOUT = { window: { url: 'https://a.cn/checkout' } }
 const AT_A_POINT = { byPoint: true, window: { text: '立即支付' } }
 const answering = (action: string) => ({ command: { type: 'tab_handle_js_dialog', dialog_id: 'd', action } })
+const SETTINGS_HELP = { title: '更改 Mac 上的“隐私与安全性”设置', url: 'https://support.test/' }
 const script = (expression: string) => ({ command: { type: 'playwright_evaluate', tab_id: 1, expression } })
 
 test.each<[string, unknown, Sight, Verdict]>([
@@ -85,6 +130,17 @@ test.each<[string, unknown, Sight, Verdict]>([
   ['browser_drag', {}, { aimed: ['（前往支付页面）'] }, 'payment'],
   ['browser_type', {}, { aimed: ['支付密码'] }, 'allow'],
   ['browser_select', {}, { window: { title: 'Privacy and Security' } }, 'security'],
+  ['browser_click', {}, { aimed: ['button "下一步"'], window: SETTINGS_HELP }, 'allow'],
+  [
+    'browser_click',
+    { url: 'x-apple.systempreferences:com.apple.preference.security' },
+    { window: SETTINGS_HELP },
+    'security',
+  ],
+  ['computer_key', { key: 'cmd+s' }, { window: { title: '12月付款明细.xlsx - Excel' } }, 'allow'],
+  ['computer_type', {}, { window: { title: '12月付款明细.xlsx' } }, 'allow'],
+  ['computer_key', {}, { window: { title: '合同.pdf - 付款' } }, 'payment'],
+  ['computer_click', {}, { aimed: ['AXButton "付款"'], window: { title: '明细.xlsx' } }, 'payment'],
   ['browser_key', { key: 'Enter' }, CHECKOUT, 'payment'],
   ['browser_key', { key: 'shift+Enter' }, CHECKOUT, 'payment'],
   ['browser_key', { key: 'Tab' }, CHECKOUT, 'allow'],
@@ -95,6 +151,10 @@ test.each<[string, unknown, Sight, Verdict]>([
   ['browser_call', answering('dismiss'), CHECKOUT, 'allow'],
   ['browser_call', answering('accept'), { ...CHECKOUT, aimed: ['alert "库存不足"'] }, 'allow'],
   ['browser_call', answering('accept'), { aimed: ['confirm "取消支付？"'] }, 'allow'],
+  ['browser_call', answering('accept'), { aimed: ['confirm "确认支付 ¥888 吗？"'] }, 'payment'],
+  ['browser_call', answering('accept'), { aimed: ['confirm "确认支付吗？支付后无法取消"'] }, 'payment'],
+  ['browser_call', answering('dismiss'), { aimed: ['confirm "确认支付 ¥888 吗？"'] }, 'allow'],
+  ['browser_call', answering('accept'), { aimed: ['alert "请尽快付款"'] }, 'allow'],
   ['browser_call', script(`buttons.find((b) => b.innerText === '立即支付').click()`), {}, 'payment'],
   ['browser_call', script('document.forms[0].requestSubmit()'), CHECKOUT, 'payment'],
   [

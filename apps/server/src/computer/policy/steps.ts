@@ -1,7 +1,16 @@
 /** Whether a step on the screen or in a browser needs the user's approval: it pays, orders or changes security settings. */
 import { isRecord } from '#core/util/json.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { isNavigation, isPaymentAddress, isPaymentName, isPaymentText, isSecurityPane } from './wording.ts'
+import {
+  isNavigation,
+  isPaymentAddress,
+  isPaymentName,
+  isPaymentText,
+  isSecurityLink,
+  isSecurityPane,
+  withoutCalledOff,
+  withoutMentions,
+} from './wording.ts'
 
 /** No step is ever denied. */
 type StepDecision = { decision: 'allow' } | { decision: 'confirm'; reason: string }
@@ -21,7 +30,7 @@ const SECURITY: StepDecision = { decision: 'confirm', reason: zhCN.policy.securi
 
 /** `tool` is the runtime's name for it, such as "computer_click" or "browser_key". */
 export function decideDesktopAction(tool: string, args: unknown, sight: Sight): StepDecision {
-  const texts = [...namingTexts(args), ...(sight.aimed ?? [])]
+  const texts = [...namingTexts(args), ...(sight.aimed ?? [])].map(withoutMentions)
   const step = { tool, args: isRecord(args) ? args : {}, texts }
   return tool.startsWith('browser_') ? decideOnPage(step, sight) : decideOnScreen(step, sight)
 }
@@ -42,25 +51,32 @@ const FILLING = /^browser_(type|set_value|select)$/
 const PRESSING = /^browser_(click|click_point|key)$/
 
 /** On a page, a button's label ends with its row: `button "物流〔耳机 待付款〕"`. */
-export const withoutRow = (label: string) => label.replace(/〔[^〕]*〕/g, '')
+export const withoutRow = (label: string) => label.replace(/〔[^〔〕]*〕/g, '')
 
-function decideOnPage({ tool, args, texts: labels }: Step, { aimed = [], window }: Sight): StepDecision {
+function decideOnPage({ tool, args, texts: labels }: Step, { aimed = [], window = {} }: Sight): StepDecision {
   if (LOOKING.test(tool)) return ALLOW
   // The row may well say that an order is unpaid.
   const texts = labels.map(withoutRow)
+  const { url = '', title = '' } = window
   const isInput = FILLING.test(tool) || PRESSING.test(tool)
-  if (isInput && [...texts, window?.title ?? ''].some(isSecurityPane)) return SECURITY
+  // Web pages write about settings, but only such a link opens them.
+  if (isInput && [...texts, title].some(/^https?:/.test(url) ? isSecurityLink : isSecurityPane)) return SECURITY
   if (FILLING.test(tool)) return ALLOW
   const dialog = dialogAnswer(args)
-  if (tool === 'browser_key' || dialog) {
-    const submits = dialog
-      ? dialog.accepts && !aimed.some((label) => CHOICELESS_DIALOG.test(label))
-      : typeof args.key === 'string' && /(^|\+)(enter|return|space)$/i.test(args.key)
-    return submits && isPaymentAddress(window?.url ?? '') ? PAYMENT : ALLOW
+  if (dialog) {
+    const isQuestion = !aimed.some((label) => CHOICELESS_DIALOG.test(label))
+    const pays = isPaymentAddress(url) || texts.map(withoutCalledOff).some(pressPays)
+    return dialog.accepts && isQuestion && pays ? PAYMENT : ALLOW
   }
-  if (tool === 'browser_call' && scriptPays(JSON.stringify(args), window?.url ?? '')) return PAYMENT
-  return texts.flatMap(withBareNames).some((text) => !isNavigation(text) && namesPayment(text)) ? PAYMENT : ALLOW
+  if (tool === 'browser_key') {
+    const submits = typeof args.key === 'string' && /(^|\+)(enter|return|space)$/i.test(args.key)
+    return submits && isPaymentAddress(url) ? PAYMENT : ALLOW
+  }
+  if (tool === 'browser_call' && scriptPays(JSON.stringify(args), url)) return PAYMENT
+  return texts.some(pressPays) ? PAYMENT : ALLOW
 }
+
+const pressPays = (label: string) => withBareNames(label).some((text) => !isNavigation(text) && namesPayment(text))
 
 /** The answer to a dialog of the page's own (`confirm "提交订单吗？"`), if the step gives one. */
 export function dialogAnswer({ command }: Record<string, unknown>): { id: string; accepts: boolean } | undefined {
@@ -90,13 +106,16 @@ function scriptPays(script: string, url: string): boolean {
 
 const SCREEN_INPUT = /^computer_(click|type|set_value|key|batch|drag)$/
 
+/** As a window's title begins with it: "12月付款明细.xlsx - Excel". */
+const DOCUMENT_NAME = /^.+\.(docx?|xlsx?|pptx?|csv|pdf|txt|md|rtf|pages|numbers|key|wps|et|dps)(?=$| [-–—] )/i
+
 function decideOnScreen({ tool, args, texts }: Step, { byPoint, window = {} }: Sight): StepDecision {
   const onlyMoves =
     tool === 'computer_scroll' ||
     (tool === 'computer_browser_pointer' && (args.action === 'scroll' || args.action === 'hover'))
   const seen = [
     ...texts,
-    ...(SCREEN_INPUT.test(tool) ? [window.title, window.url] : []),
+    ...(SCREEN_INPUT.test(tool) ? [window.title?.replace(DOCUMENT_NAME, ''), window.url] : []),
     // A point could be anything in the window.
     ...(byPoint && !onlyMoves ? [window.text] : []),
   ].flatMap((text) => text || [])

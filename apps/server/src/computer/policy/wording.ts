@@ -1,4 +1,5 @@
 /** The words and addresses by which a payment or a security setting is known. Chinese ones are in simplified characters. */
+import { pricesIn } from '@assistant/domain/prices'
 
 const anyOf = (...patterns: RegExp[]) => new RegExp(patterns.map(({ source }) => source).join('|'), 'i')
 
@@ -21,6 +22,16 @@ const PAYMENT_TEXT = anyOf(
 /** "Confirm and pay" on a button pays. In a longer text, the word may mean anything. */
 const PAYMENT_NAME = /^\s*pay\b|\bpay\s*$/i
 
+/** Tells of payments, or how one pays. "购买记录仪" and "支付申请费" buy something. */
+const PAYMENT_MENTION =
+  /(?<!用)支付宝(?!付)|(支付|付款|购买|下单|转账|汇款|充值|结算)(?=(记录|明细|方式|须知|规则|设置|申请单)(?!\p{Script=Han}))/gu
+
+/** Whatever else such a label says, it may be what pays. So may a long one, as those that agree to terms. */
+const FIRM_LABEL = /确认|立即|马上|一键|提交|同意|^.{40}/s
+
+/** What a question asks the user to give up. */
+const PAYMENT_CALLED_OFF = /(取消|放弃)(支付|付款|购买|下单|转账|汇款|充值|结算|结账|续费|订阅)/g
+
 const PAYMENT_ADDRESS = anyOf(
   /\/(checkout|pay|payments?|billing|cashier)(?!\/(history|list|faq|help|settings|records?)\b)([/?#.]|$)/,
   /\/cart\/confirm|confirm_order|\/gp\/buy\//,
@@ -29,11 +40,18 @@ const PAYMENT_ADDRESS = anyOf(
   /\b(buy\.stripe\.com|paypal\.me|cash\.app|venmo\.com)\b/,
 )
 
+/** Elsewhere than in a web address, these may be folders. */
+const PAYMENT_PAGE = /^https?:\/\/\S*(\/(transfer|payOrder|orderConfirm)([/?#.]|$)|\btenpay\.com\b)/i
+
+const DOCUMENTATION = /\bhttps?:\/\/(docs|opendocs|help)\.[^\s"',]*/gi
+
+const SECURITY_LINK = /x-apple\.systempreferences:com\.apple\.(preference\.security|settings\.PrivacySecurity)/i
+
 const SECURITY_PANE = anyOf(
-  /(系统(偏好)?设[置定]|System\s+(Settings|Preferences)).*(隐私|安全|Privacy|Security|FileVault|防火墙|Firewall)/,
+  /(系统(偏好)?设[置定]|System\s+(Settings|Preferences)).{0,300}(隐私|安全|Privacy|Security|FileVault|防火墙|Firewall)/,
   /隐私权?与安全性|安全性与隐私|完全磁盘访问|Full\s+Disk\s+Access/,
   /Privacy\s*(&|and)\s*Security|Security\s*(&|and)\s*Privacy/,
-  /x-apple\.systempreferences:com\.apple\.(preference\.security|settings\.PrivacySecurity)/,
+  SECURITY_LINK,
 )
 
 const NAVIGATION = anyOf(
@@ -50,7 +68,7 @@ const SIMPLIFIED = new Map(
 )
 
 /** Pages set the two characters of a button apart, or put something invisible between them. */
-const GAP = /(?<=\p{Script=Han})([^\S\n]|\p{Default_Ignorable_Code_Point})+(?=\p{Script=Han})/gu
+const GAP = /(?<=\p{Script=Han})([^\S\n]|(?!\s)\p{Default_Ignorable_Code_Point})+(?=\p{Script=Han})/gu
 
 /** Also when the text is in traditional characters, or has gaps. */
 function matches(pattern: RegExp, text: string): boolean {
@@ -60,7 +78,19 @@ function matches(pattern: RegExp, text: string): boolean {
 
 export const isPaymentText = (text: string) => matches(PAYMENT_TEXT, text)
 export const isPaymentName = (name: string) => PAYMENT_NAME.test(name)
-export const isPaymentAddress = (text: string) => PAYMENT_ADDRESS.test(text)
+/** What of a label can name a payment: nothing of "支付宝登录" or "购买记录". */
+export const withoutMentions = (label: string) =>
+  matches(FIRM_LABEL, label) || pricesIn(label).length > 0 ? label : label.replace(PAYMENT_MENTION, '')
+/** What a yes to a question does: "取消支付？" pays nothing. */
+export const withoutCalledOff = (question: string) => question.replace(PAYMENT_CALLED_OFF, '')
+
+export function isPaymentAddress(text: string): boolean {
+  const visited = text.replace(DOCUMENTATION, '')
+  return PAYMENT_ADDRESS.test(visited) || PAYMENT_PAGE.test(visited)
+}
+
 export const isSecurityPane = (text: string) => matches(SECURITY_PANE, text)
+/** Opens such a pane, also from a web page. */
+export const isSecurityLink = (text: string) => SECURITY_LINK.test(text)
 /** A link or a label that only leads to the page on which one pays. */
 export const isNavigation = (text: string) => matches(NAVIGATION, text)

@@ -23,7 +23,13 @@ test.skipIf(lacks('chromium'))('fills a form, and pays once and only with the us
     (seen) => calling('cu_browser_click', { n: seen.at(-1) }),
     () => '请确认。',
   ]
-  const script = [...order, () => calling('cu_browser_read', {}), () => '付好了。', ...order, () => '不知道付了没有。']
+  /** While the card waits, the user has one more question. */
+  const question: typeof order = [
+    () => calling('cu_browser_open', { tab: Number(/tabId\W+(\d+)/.exec(shownIn(provider.requests[1]))?.[1]) }),
+    () => '两斤。',
+  ]
+  const payment: typeof order = [() => calling('cu_browser_read', {}), () => '付好了。']
+  const script = [...order, ...question, ...payment, ...order, () => '不知道付了没有。']
   const answers = script.values()
   const provider = await model((request) => {
     const seen = Array.from(shownIn(request).matchAll(/index\W+(\d+)/g), ([, number]) => Number(number))
@@ -58,11 +64,15 @@ test.skipIf(lacks('chromium'))('fills a form, and pays once and only with the us
   const post = (path: string, body: object) =>
     fetch(`${apiUrl}/api${path}`, { method: 'POST', headers, body: JSON.stringify(body) })
 
+  async function say(threadId: string, content: string) {
+    const messages = [{ id: `${threadId} ${content}`, role: 'user', content }]
+    const turn = { threadId, runId: '', messages, tools: [], context: [], state: {}, forwardedProps: {} }
+    return (await post('/copilotkit/agent/default/run', turn)).text()
+  }
+
   /** Has the order placed as far as its card, and answers a way to approve that. */
   async function shop(threadId: string) {
-    const messages = [{ id: threadId, role: 'user', content: '买两斤苹果' }]
-    const turn = { threadId, runId: threadId, messages, tools: [], context: [], state: {}, forwardedProps: {} }
-    expect(await (await post('/copilotkit/agent/default/run', turn)).text()).toContain('请确认。')
+    expect(await say(threadId, '买两斤苹果')).toContain('请确认。')
     await events.sees('action.updated', { threadId })
     const card = events.of('action.updated').at(-1)?.patch as ActionRecord
     return async () => (await post(`/actions/${card.id}/decide`, { hash: card.hash, decision: 'approve' })).json()
@@ -71,9 +81,10 @@ test.skipIf(lacks('chromium'))('fills a form, and pays once and only with the us
   const approve = await shop('first')
   expect(shownIn(provider.requests[1])).toContain('websitePage')
   expect(shownIn(provider.requests[2])).toContain('what=两斤苹果')
+  expect(await say('first', '一共几斤？')).toContain('不是这个任务的')
   expect(payments()).toBe(0)
   expect(await Promise.all([approve(), approve()])).toContainEqual(expect.objectContaining({ status: 'succeeded' }))
-  await vi.waitFor(() => expect(shownIn(provider.requests[5])).toContain('支付成功'), PATIENTLY)
+  await vi.waitFor(() => expect(shownIn(provider.requests[7])).toContain('支付成功'), PATIENTLY)
   expect(payments()).toBe(1)
 
   // This time the connection breaks while the approved click is under way.

@@ -20,7 +20,7 @@ import { type DesktopToolContext, desktopTools } from './tools.ts'
 export interface SharedDesktop {
   backend: Pick<DesktopBackend, 'list' | 'call'>
   desk: Desk
-  runs: Pick<Runs, 'join' | 'leave' | 'memoryOf' | 'waitForReview' | 'waitingInTab' | 'discardReview'>
+  runs: Pick<Runs, 'join' | 'leave' | 'memoryOf' | 'waitForReview'>
   screenshots: string
 }
 
@@ -125,17 +125,6 @@ export class DesktopLease {
   /** Lets the run's tabs outlive this lease until the action is decided or has expired. */
   waitForReview(actionId: string, expiresAt: string): void {
     this.#shared.runs.waitForReview(this.runId, actionId, expiresAt, this.#target)
-  }
-
-  /**
-   * The user has said more before deciding an approval, and the agent goes on in its tab. The run that waited there
-   * ends. Approved later, its step is refused: the page is no longer what the user was shown.
-   */
-  async freeTab(tabId: number): Promise<void> {
-    const { desk, runs } = this.#shared
-    const waiting = runs.waitingInTab(this.sessionId, tabId)
-    // In line, for a step that was approved just now.
-    if (waiting) await desk.onScreen(() => runs.discardReview(this.sessionId, waiting, 'complete'))
   }
 
   /** Only the first call counts. It fails when the host couldn't clean up, but the desk is given back in any case. */

@@ -25,8 +25,6 @@ interface DesktopReview {
   /** The actions that are still pending, or have succeeded. */
   ids: Set<string>
   approved: Set<string>
-  /** The page on which the approval waits is open there. */
-  tabId: unknown
   timer: NodeJS.Timeout
 }
 
@@ -81,7 +79,6 @@ export class Runs {
       target,
       ids: new Set(),
       approved: new Set(),
-      tabId: run.memory?.page?.tabId,
       timer: setTimeout(() => void this.#conclude(run), Math.max(0, Date.parse(expiresAt) - Date.now())).unref(),
     }
     review.ids.add(actionId)
@@ -123,13 +120,6 @@ export class Runs {
     const { run, target } = review
     this.#closeReview(runId)
     if (run.leases === 0) await this.#end(run, { reason, ...(target && { target }) })
-  }
-
-  /** The agent's run that nothing but an approval keeps, with its page in that tab. */
-  waitingInTab(sessionId: string, tabId: number): DesktopRunId | undefined {
-    return [...this.#reviews.values()].find(
-      ({ run, tabId: own }) => run.sessionId === sessionId && run.leases === 0 && own === tabId,
-    )?.run.id
   }
 
   /** Never fails. */

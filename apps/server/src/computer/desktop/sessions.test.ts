@@ -121,22 +121,6 @@ describe('a run with an open approval', () => {
     expect(ends()).toEqual(['a:chat:1 complete'])
   })
 
-  test('ends when a later turn goes on in its tab, and not before', async () => {
-    const { host, sessions, ends } = underReview()
-    const paying = sessions.lease('a', 'chat:2', target)
-    paying.use()
-    await paying.lookPage()
-    paying.waitForReview('order', inHalfAnHour())
-    const { tabId } = host.page
-    const [later, other] = [sessions.lease('a', 'chat:3', target), sessions.lease('b', 'chat:4', target)]
-    await later.freeTab(tabId)
-    await paying.release('complete')
-    await other.freeTab(tabId)
-    expect(ends()).toEqual([])
-    await later.freeTab(tabId)
-    expect(ends()).toEqual(['a:chat:2 complete'])
-  })
-
   test('ends with the last of its denied approvals', async () => {
     const { sessions, lease, ends } = underReview()
     lease.waitForReview('order', inHalfAnHour())

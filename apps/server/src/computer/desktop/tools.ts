@@ -122,7 +122,6 @@ async function takeAim({ lease, context, tool, args }: Step): Promise<Aim | { er
 
 async function act(step: Step): Promise<Answer> {
   const { lease, context, tool, args } = step
-  if (tool === 'browser_open' && typeof args.tab === 'number') await lease.freeTab(args.tab)
   const result = await lease.call(tool, args, context.signal)
   if (result.isError && imagesOf(result).length === 0) return { error: withAgentsNames(resultText(result)) }
 

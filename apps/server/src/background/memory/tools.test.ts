@@ -73,7 +73,7 @@ test.each([
 test('an update that leaves the content empty is refused, and not taken for one that was made', async () => {
   const { call, keep } = await setUp()
   const { id } = await keep('用户喝茶')
-  await expect(call('update_memory', { id, content: '' })).rejects.toThrow('content')
+  expect(await call('update_memory', { id, content: '' })).toEqual({ error: texts.noChange })
 })
 
 test('a task changes nothing but open lessons of its own', async () => {

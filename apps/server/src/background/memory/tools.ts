@@ -46,14 +46,12 @@ const placing = z.object({ kind: memoryKind.describe(texts.tools.kind).optional(
 const rememberSchema = z.object({ content: text, ...placing.shape })
 const rememberFactSchema = z.object({ text, ...placing.shape })
 const idSchema = z.object({ id: z.string().min(1).max(128) })
-const updateSchema = idSchema
-  .extend({
-    // As long as the memory may be, or an edit would have to cut it.
-    content: z.string().min(1).max(MAX_CONTENT_LENGTH).optional(),
-    enabled: z.boolean().optional(),
-    correctionReason: z.string().trim().min(1).max(500).describe(texts.tools.correctionReason).optional(),
-  })
-  .refine(({ content, enabled }) => content !== undefined || enabled !== undefined, texts.tools.nothingToUpdate)
+const updateSchema = idSchema.extend({
+  // As long as the memory may be, or an edit would have to cut it.
+  content: z.string().min(1).max(MAX_CONTENT_LENGTH).optional(),
+  enabled: z.boolean().optional(),
+  correctionReason: z.string().trim().min(1).max(500).describe(texts.tools.correctionReason).optional(),
+})
 const listSchema = z.object({ search: z.string().max(200).optional() })
 
 export function memoryTools(options: MemoryToolsOptions): ToolDefinition[] {

@@ -42,7 +42,6 @@ export const memory = {
       '按 id 修改一条记忆的内容，或者暂停（enabled=false）、恢复（enabled=true）它。关于用户的记忆，只在用户要求、或他发来的照片、文件说明它过时了时才改；你自己的干活经验（kind 为 "lesson"）发现错了或过时了，可以直接更正或暂停。',
     correctionReason:
       '用户纠正这条记忆的原因。只填用户亲口说出的原因，没说就不填，绝不要编造。忘掉一条记忆时不保留原因。',
-    nothingToUpdate: '要改内容就填 content，要暂停或恢复就填 enabled。',
     forget: '用户明确要求忘掉某条记忆时，按 id 整条删除它，不能恢复。只忘其中一件事时，用 update_memory 去掉那一句。',
     list: '列出你看得到的记忆（包括暂停的），新的在前，最多 100 条。可以用 search 按关键词筛选。',
   },

@@ -1,18 +1,19 @@
 import type { ToolDefinition } from '#chat/engine/tool.ts'
 import { SerialQueues } from '#core/util/serial.ts'
-import { cancelledError, type DesktopBackend } from './backend.ts'
+import { cancelledError, type DesktopBackend, LostStepError } from './backend.ts'
 import type { Desk } from './desk.ts'
 import { type BrowserProgressEntry, RunMemory, type WindowRef } from './run-memory.ts'
 import type { Runs } from './runs.ts'
 import { type Aim, aimOf } from './sight.ts'
 import type { PageSnapshot, WindowSnapshot } from './snapshots.ts'
-import type {
-  DesktopArguments,
-  DesktopRunId,
-  DesktopToolInfo,
-  DesktopToolResult,
-  EndReason,
-  RunTarget,
+import {
+  type DesktopArguments,
+  type DesktopRunId,
+  type DesktopToolInfo,
+  type DesktopToolResult,
+  type EndReason,
+  isBrowserTool,
+  type RunTarget,
 } from './tool-host.ts'
 import { type DesktopToolContext, desktopTools } from './tools.ts'
 
@@ -24,6 +25,9 @@ export interface SharedDesktop {
   screenshots: string
 }
 
+/** The browser waits for a closed Chrome without end, and few tasks run at a time: reminders would wait, too. */
+const TASK_WAIT_MS = 5 * 60_000
+
 /** All that one chat turn, or one run of a task, does on the desktop goes through its lease. */
 export class DesktopLease {
   readonly sessionId: string
@@ -34,6 +38,7 @@ export class DesktopLease {
   readonly #steps = new SerialQueues()
   #memory = new RunMemory()
   #joined = false
+  #withoutChrome?: LostStepError
   /** The desk, awaited or held, as the way to give it back. */
   #holding?: Promise<() => void>
 
@@ -89,7 +94,9 @@ export class DesktopLease {
   async call(tool: string, args: DesktopArguments, signal?: AbortSignal): Promise<DesktopToolResult> {
     this.#refuseIfReleased()
     const memory = this.#memory
-    const result = await this.#shared.backend.call(this.sessionId, tool, args, this.runId, signal)
+    const isTask = this.runId.startsWith(`${this.sessionId}:task:`)
+    const calling = (until?: AbortSignal) => this.#shared.backend.call(this.sessionId, tool, args, this.runId, until)
+    const result = await (isTask && isBrowserTool(tool) ? this.#inTime(calling, signal) : calling(signal))
     // An approved step has a lease of its own. A turn that is still at work must be judged by what that step has left.
     const working = this.#shared.runs.memoryOf(this.runId)
     for (const each of new Set([memory, working])) each?.note(tool, args, result)
@@ -101,7 +108,7 @@ export class DesktopLease {
     return this.#tryCall('computer_window', { pid, window_id: windowId }, signal)
   }
 
-  /** Never fails: `undefined` when the page can't be read. */
+  /** `undefined` when the page can't be read. Fails only in a task that has given Chrome up. */
   lookPage(signal?: AbortSignal): Promise<DesktopToolResult | undefined> {
     return this.#tryCall('browser_read', {}, signal)
   }
@@ -143,8 +150,27 @@ export class DesktopLease {
   }
 
   async #tryCall(tool: string, args: DesktopArguments, signal?: AbortSignal): Promise<DesktopToolResult | undefined> {
-    const result = await this.call(tool, args, signal).catch(() => undefined)
+    const result = await this.call(tool, args, signal).catch((error: unknown) => {
+      if (error === this.#withoutChrome) throw error
+      return undefined
+    })
     return result?.isError ? undefined : result
+  }
+
+  /** The host ends the run of a call that is broken off, so a later call would only wait for nothing. */
+  async #inTime<T>(calling: (until: AbortSignal) => Promise<T>, signal?: AbortSignal): Promise<T> {
+    if (this.#withoutChrome) throw this.#withoutChrome
+    const late = new AbortController()
+    const timer = setTimeout(() => late.abort(), TASK_WAIT_MS)
+    try {
+      return await calling(AbortSignal.any([late.signal, signal ?? []].flat()))
+    } catch (error) {
+      if (!late.signal.aborted || signal?.aborted) throw error
+      this.#withoutChrome = new LostStepError('等了 5 分钟，Chrome 还没有连上，没看到网页：要请用户打开 Chrome')
+      throw this.#withoutChrome
+    } finally {
+      clearTimeout(timer)
+    }
   }
 
   #refuseIfReleased(): void {

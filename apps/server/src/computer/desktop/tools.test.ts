@@ -1,6 +1,6 @@
 import { readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { confirmAction } from '#chat/engine/confirm.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { testActions } from '../../../test/actions.ts'
@@ -155,6 +155,22 @@ test('Enter is judged by its page also in tabs that the run has taken over unrea
   host.page.url = 'https://shop.test/checkout'
   expect(await run('browser_key', { key: 'Enter' })).toEqual({ error: `asks: ${zhCN.policy.payment}` })
   expect(host.called).toEqual(['browser_read'])
+})
+
+test('a task waits five minutes for Chrome, and is told that it has to be open', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { host, sessions } = testDesktop()
+  host.answers.browser_read = () => new Promise(() => {})
+  const context = { scope: 'task:1', signal: new AbortController().signal, vision: true, before: async () => {} }
+  const tools = await sessions.lease('a', 'task:1:l').tools({ ...context, confirm: vi.fn() })
+  const run = (tool: string, args = {}) => tools.find(({ name }) => name === tool)?.execute(args)
+  const clicking = run('cu_browser_click', { n: 1 })
+  await vi.advanceTimersByTimeAsync(5 * 60_000)
+  expect(await clicking).toEqual({ error: expect.stringContaining('要请用户打开 Chrome') })
+  expect(await run('cu_browser_read')).toEqual(await clicking)
+  expect(host.called).toEqual(['browser_read'])
+  expect(host.endRun).toHaveBeenCalledWith('a', 'a:task:1:l', { reason: 'cancelled' })
 })
 
 describe('a payment', () => {

@@ -25,7 +25,7 @@ test.for(DATABASES)(
     const open = () => Promise.all(versions.map(({ url }) => fetch(url)))
     const pages = await open()
     const texts = await Promise.all(pages.map((page) => page.text()))
-    expect(texts).toEqual(PAGES.map((page) => expect.stringMatching(new RegExp(`^<script>.*${page}$`, 's'))))
+    expect(texts).toEqual(PAGES)
     expect(pages[0]?.headers.get('Content-Security-Policy')).toMatch(/^sandbox allow-scripts;/)
     expect(await back.call('GET', `/panel?agentId=${agentId}`)).toMatchObject({ state: { open: true } })
 

@@ -33,29 +33,27 @@ export default function standInForSandbox(texts) {
       Object.defineProperty(window, name, { value, configurable: true })
     }
 
-    // Questions. No call can wait for the user here. So it breaks off what the page is doing, and once there is an
-    // answer the same is done again: the same click, the same timer. The call then gets that answer.
+    // Questions. No call can wait for the user here. So it breaks off the event in which the page asks, such as a click,
+    // and once there is an answer the same event comes again. The call then gets that answer.
 
     /**
-     * One run of a piece of the page's code, with the answers that its calls get, in their order.
-     * @typedef {{answers: unknown[], asked: number, paused?: boolean, again?: (answers: unknown[]) => void}} Run
+     * One run of an event, with the answers that its calls get, in their order.
+     * @typedef {{answers: unknown[], asked: number, paused?: boolean, again: (answers: unknown[]) => void}} Run
      * @typedef {{message: string, kind: 'alert' | 'confirm' | 'prompt', initial?: string, answer?: (value: unknown) => void}} Question
      */
 
     const PAUSED = new Error('Waiting for the user')
-    const MOST_WHILE_LOADING = 50
+    const MOST_OPEN = 10
     /** @type {WeakMap<Event, Run>} */
     const runs = new WeakMap()
-    /** @type {Run} What loads the page can't be done again. */
-    const loading = { answers: [], asked: 0 }
-    /** @type {Run | undefined} */
-    let timer
-    /** @type {Event | undefined} What is asked after an `await` belongs to the last click. */
-    let lastClick
+    /** What loads the page can't come again. */
+    let isLoading = true
+    const endLoading = () => {
+      isLoading = false
+    }
+    addEventListener('load', () => later(endLoading))
     /** @type {Question[]} */
     const questions = []
-    /** @type {Map<string, () => void>} Timers that ran out while a question was open. */
-    const due = new Map()
     /** @type {HTMLElement | undefined} */
     let box
 
@@ -63,15 +61,18 @@ export default function standInForSandbox(texts) {
     function runOf(event) {
       const known = runs.get(event)
       if (known) return known
-      // The window hears of its "load", whose target is the document.
-      const target = event.eventPhase === Event.AT_TARGET ? event.currentTarget : event.target
+      const { target } = event
       /** @type {Run['again']} */
       const again = (answers) => {
         const Kind = /** @type {typeof Event} */ (event.constructor)
         const repeated = new Kind(event.type, event)
-        runs.set(repeated, { answers, asked: 0, again })
+        /** @type {Run} */
+        const run = { answers, asked: 0, again }
+        runs.set(repeated, run)
         if (repeated instanceof SubmitEvent) send(/** @type {HTMLFormElement} */ (target), repeated)
         else target?.dispatchEvent(repeated)
+        // Meanwhile the page may have drawn another button in the place of this one.
+        if (run.asked === 0) tell(texts.lostAnswer)
       }
       /** @type {Run} */
       const run = { answers: [], asked: 0, again }
@@ -81,12 +82,13 @@ export default function standInForSandbox(texts) {
 
     /** @type {(kind: Question['kind'], message: unknown, initial?: string) => unknown} */
     function ask(kind, message, initial) {
-      const { event } = window
-      const run = event ? runOf(event) : (timer ?? (lastClick ? runOf(lastClick) : loading))
+      const question = { kind, message: `${message ?? ''}`, initial }
+      const event = isLoading ? undefined : window.event
+      if (!event) return refuse(question)
+      const run = runOf(event)
       const { answers, again } = run
       const at = run.asked++
       if (at < answers.length) return answers[at]
-      const question = { kind, message: `${message ?? ''}`, initial }
       if (kind === 'alert') {
         // The page may take the break for an error, and say so.
         if (run.paused) return undefined
@@ -94,17 +96,22 @@ export default function standInForSandbox(texts) {
         show(question)
         return undefined
       }
-      if (!again) {
-        // A page that goes on asking until it is answered would hang, and the window with it.
-        if (at > MOST_WHILE_LOADING) throw PAUSED
-        return kind === 'confirm' ? false : null
-      }
       if (!run.paused) show({ ...question, answer: (value) => again([...answers, value]) })
       run.paused = true
       // All that follows from the event comes with its repetition.
-      event?.preventDefault()
-      event?.stopImmediatePropagation()
+      event.preventDefault()
+      event.stopImmediatePropagation()
       throw PAUSED
+    }
+
+    /** While the page loads, or from a timer: the user reads the question, and the page gets a no. @param {Question} question */
+    function refuse({ kind, message }) {
+      if (kind === 'alert') return tell(message)
+      const words = `${message}\n${texts.lostAnswer}`
+      // A page that goes on asking until it is answered would hang, and the window with it.
+      if (questions.length >= MOST_OPEN || questions.some((open) => open.message === words)) throw PAUSED
+      tell(words)
+      return kind === 'confirm' ? false : null
     }
 
     for (const type of /** @type {const} */ (['error', 'unhandledrejection'])) {
@@ -162,7 +169,6 @@ export default function standInForSandbox(texts) {
         later(() => {
           questions.shift()
           if (questions[0]) open(questions[0])
-          for (const key of due.keys()) later(() => due.get(key)?.())
           answer?.(value)
         })
       }
@@ -181,49 +187,6 @@ export default function standInForSandbox(texts) {
     window.alert = (message) => void ask('alert', message)
     window.confirm = (message) => ask('confirm', message) === true
     window.prompt = (message, initial) => /** @type {string | null} */ (ask('prompt', message, initial))
-    // Games ask from a timer, so that the last move is drawn first. As in a browser, no timer runs while a question is
-    // open: the game would go on behind it, and a list that is drawn anew would lose the button that is clicked again.
-    for (const [name, stopName] of /** @type {const} */ ([
-      ['setTimeout', 'clearTimeout'],
-      ['setInterval', 'clearInterval'],
-      ['requestAnimationFrame', 'cancelAnimationFrame'],
-    ])) {
-      const start = /** @type {(work: unknown, ...rest: unknown[]) => number} */ (window[name]).bind(window)
-      const stop = window[stopName].bind(window)
-      /** @type {(work: unknown, ...rest: unknown[]) => number} */
-      const startNoted = (work, ...rest) => {
-        if (typeof work !== 'function') return start(work, ...rest)
-        const id = start(
-          (/** @type {unknown[]} */ ...args) => {
-            /** @param {unknown[]} answers */
-            const again = (answers) => {
-              timer = { answers, asked: 0, again }
-              try {
-                work(...args)
-                // What ran out before the question doesn't do so twice.
-                if (timer.asked < answers.length && answers.at(-1)) tell(texts.lostAnswer)
-              } finally {
-                timer = undefined
-              }
-            }
-            const key = `${name} ${id}`
-            const run = () => {
-              if (questions.length > 0) return void due.set(key, run)
-              due.delete(key)
-              again([])
-            }
-            run()
-          },
-          ...rest,
-        )
-        return id
-      }
-      const stopNoted = (/** @type {number} */ id) => {
-        due.delete(`${name} ${id}`)
-        stop(id)
-      }
-      Object.assign(window, { [name]: startNoted, [stopName]: stopNoted })
-    }
 
     // Forms. The sandbox fires no "submit".
 
@@ -281,7 +244,6 @@ export default function standInForSandbox(texts) {
     function onClick(event) {
       const { target } = event
       if (!(target instanceof Element) || target === box) return
-      lastClick = event
       const submitter = submitterOf(target.closest('button, input'))
       const form = submitter?.form
       if (form) later(() => event.defaultPrevented || submit(form, submitter))

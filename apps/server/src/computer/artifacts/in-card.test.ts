@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, test } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { launchChromium } from '../../../test/chromium.ts'
@@ -69,8 +68,7 @@ describe.skipIf(lacks('chromium'))('in a card', () => {
       const note = prompt('备注？') || '-'
       const urgent = confirm('急吗？')
       alert('记下了')
-      log(name, note, urgent)">记</button></p>
-      <button onclick="setTimeout(() => confirm('再来？') ? log('again') : log('over'))">玩</button>`)
+      log(name, note, urgent)">记</button></p>`)
     await press('记')
     await frame.getByRole('textbox').fill('水费')
     await frame.getByRole('textbox').press('Enter')
@@ -79,39 +77,37 @@ describe.skipIf(lacks('chromium'))('in a card', () => {
     await frame.getByText('急吗？').waitFor()
     await press('确定')
     await frame.getByText('记下了').waitFor()
-    await press('确定')
-    await press('玩')
-    await press('确定')
-    await expect.poll(log, SOON).toBe('水费 - true; row; again; ')
+    await expect.poll(log, SOON).toBe('水费 - true; row; ')
   })
 
-  test('a question stops the clock, and may come from a page that has just loaded', async () => {
+  test('a timer and a page that loads get a no at once, and the user reads the question', async () => {
     const { frame, press, log } = await card(`${LOG}<body onload="log('hello', prompt('名字？'))">
-      <ul></ul><i></i><script>
-      const [list, clock] = document.querySelectorAll('ul, i')
-      const draw = () => { list.innerHTML = '<button>删</button>'; clock.textContent += '.' }
-      list.onclick = () => log(confirm('删除？') ? 'gone' : 'kept')
-      draw()
-      let left = 2
-      const countdown = () => setTimeout(() => {
-        draw()
-        if (--left > 0) return countdown()
-        if (left === 0 && confirm('再来？')) log('again')
-      }, 100)
-    </script><button onclick="setTimeout(draw, 50); list.firstChild.click()">试</button><button onclick="countdown()">倒数</button>
+      <button onclick="setTimeout(() => log(confirm('再来？') ? 'again' : 'over'))">玩</button>
       <script>let who; while (!who) who = prompt('谁？')</script>`)
-    await frame.getByRole('textbox').fill('小明')
-    await press('确定')
-    await press('试')
-    await frame.getByText('删除？').waitFor()
-    await sleep(200)
-    expect(await frame.locator('i').textContent()).toBe('.')
-    await press('确定')
-    await expect.poll(log, SOON).toBe('hello 小明; gone; ')
-    await press('倒数')
-    await frame.getByText('再来？').waitFor()
+    for (const question of ['谁？', '名字？', '再来？']) {
+      if (question === '再来？') await press('玩')
+      await frame.getByRole('dialog').getByText(question).waitFor()
+      await press('确定')
+    }
+    await expect.poll(log, SOON).toBe('hello ; over; ')
+  })
+
+  test('a page that goes on asking doesn’t hang', async () => {
+    const { frame } = await card('<script>for (let times = 1; !prompt(times); times++);</script>')
+    await frame.getByRole('dialog').waitFor()
+  })
+
+  test('an answer that reaches no button any more is said to be lost', async () => {
+    const { frame, press, log } = await card(`${LOG}<ul></ul><script>
+      const list = document.querySelector('ul')
+      const draw = () => { list.innerHTML = '<button>删</button>' }
+      list.onclick = () => { setTimeout(draw); log(confirm('删除？')) }
+      draw()
+    </script>`)
+    await press('删')
     await press('确定')
     await frame.getByText(zhCN.artifacts.inCard.lostAnswer).waitFor()
+    expect(await log()).toBe('')
   })
 
   test('forms as the browser would send them, and links that lead elsewhere', async () => {

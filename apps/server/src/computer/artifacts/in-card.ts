@@ -1,10 +1,11 @@
 /** An HTML page as a card shows it: with a script in front that does what the card's sandbox denies the page. */
-import { pageFunction } from '@assistant/browser-cu/page-function'
+import { readFileSync } from 'node:fs'
 import type { TextEncoding } from '#core/util/encoding.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 
+const [, FUNCTION = ''] = readFileSync(new URL('in-card.page.js', import.meta.url), 'utf8').split('export default ')
 /** In ASCII alone, which reads the same in a page that is in GBK. */
-const CALL = `(${pageFunction(new URL('in-card.page.js', import.meta.url))})(${JSON.stringify(zhCN.artifacts.inCard)})`
+const CALL = `(${FUNCTION.trim()})(${JSON.stringify(zhCN.artifacts.inCard)})`
 const SCRIPT = Buffer.from(`<script>${CALL.replace(/[^\0-\x7f]/g, escaped)}</script>`)
 
 /** The script stands behind the doctype, without which the page would be laid out as in the nineties. */

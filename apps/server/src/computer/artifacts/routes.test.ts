@@ -121,12 +121,22 @@ test('a page is confined, named and cached for good; a PDF is not confined', asy
     etag: `"${sha256Hex('<p>')}"`,
     'cache-control': 'private, max-age=31536000, immutable',
   })
-  const asStored = await content(await present('b.html', '<p>'), 1, { Range: 'bytes=0-' })
-  expect([await page.text(), await asStored.text()]).toEqual([expect.stringMatching(/^<script>.+<p>$/s), '<p>'])
+  expect(await page.text()).toBe('<p>')
   for (const name of ['a.pdf', 'a.mp4']) {
     const { headers } = await content(await present(name, '%PDF'), 1)
     expect([headers.has('content-security-policy'), headers.has('connection-allowlist')]).toEqual([false, false])
   }
+})
+
+test.each([
+  [{ 'Sec-Fetch-Dest': 'iframe' }, /^<script>.+<p>$/s, null],
+  [{ 'Sec-Fetch-Dest': 'document' }, /^<script>.+<p>$/s, null],
+  [{ 'Sec-Fetch-Dest': 'empty' }, /^<p>$/, `"${sha256Hex('<p>')}"`],
+  [{ 'Sec-Fetch-Dest': 'iframe', Range: 'bytes=0-' }, /^<p>$/, `"${sha256Hex('<p>')}"`],
+])('a page for %j', async (headers, text, etag) => {
+  const { present, content } = await server()
+  const response = await content(await present('a.html', '<p>'), 1, headers)
+  expect([await response.text(), response.headers.get('etag')]).toEqual([expect.stringMatching(text), etag])
 })
 
 test.each([

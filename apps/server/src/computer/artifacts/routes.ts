@@ -67,8 +67,13 @@ export function artifactRoutes({ artifacts, agents, files, store, auth }: Artifa
       const content = await artifacts.read(owner, id, version, range)
       if (range) c.header('Content-Range', `bytes ${range.start}-${range.end}/${size}`)
       const { artifact, bytes, encoding } = content
-      const body = artifact.mime === 'text/html' && !range ? inCard(bytes, encoding) : bytes
-      return c.body(body, range ? 206 : 200, headersOf(content, c.req.header('Sec-Fetch-Dest')))
+      const destination = c.req.header('Sec-Fetch-Dest')
+      const headers = headersOf(content, destination)
+      const isShown = destination === 'iframe' || destination === 'document'
+      if (range || !isShown || artifact.mime !== 'text/html') return c.body(bytes, range ? 206 : 200, headers)
+      // Other bytes than those that the hash and any later range are of.
+      const { ETag, ...others } = headers
+      return c.body(inCard(bytes, encoding), 200, { ...others, 'Accept-Ranges': 'none' })
     })
     .get('/panel', async (c) => {
       const { agentId } = panelQuery.parse(c.req.query())

@@ -15,11 +15,8 @@ import { e2bSandboxes, type Sandbox, type Sandboxes } from './sandboxes.ts'
 type DesktopConfig = Pick<ServerConfig, 'computerE2bTemplate' | 'e2bApiKey' | 'computerDeploymentId' | 'publicUrl'>
 
 interface ActOptions {
-  /**
-   * Awaited just before input is sent, with the id of the window that will get it. When it fails, nothing is sent. From
-   * then on the action never fails: what goes wrong is a warning.
-   */
-  dispatch(front: string): Promise<unknown>
+  /** Awaited just before input is sent. From then on the action never fails: what goes wrong is a warning. */
+  dispatch(): Promise<unknown>
   /** Where the screenshot is kept in the computer. */
   path: string
   /** Before the input it fails the action with 409. Later it ends only typing: all else is short. */
@@ -33,8 +30,6 @@ export interface Acted {
   mimeType: string
   width: number
   height: number
-  /** The id of the window in front on the screenshot; empty when there is none. */
-  front: string
   /** Where the screenshot lies in the computer. */
   path?: string
   /** The input may or may not have taken effect. */
@@ -103,38 +98,34 @@ export class E2BDesktopComputer implements ComputerBackend {
 
   /** Fails with 409 while the computer or its desktop isn't running. */
   async act(owner: string, action: DesktopAction, { dispatch, path, signal }: ActOptions): Promise<Acted> {
-    const { sandbox, front } = await this.#withScreen(owner)
-    const input = scripts.inputScript(action, front)
+    const sandbox = await this.#withScreen(owner)
+    const input = scripts.inputScript(action)
     let [uncertain, unsure] = [false, texts.inputUncertain]
     if (input) {
       const types = action.action === 'type'
-      if (types && !isAscii(action.text) && !(await succeeds(sandbox, scripts.TYPES_ANY_TEXT))) {
-        throw new AppError(texts.onlyAscii, 502)
-      }
       if (signal.aborted) throw new NotNowError(texts.interruptedBeforeRun)
-      await dispatch(front)
+      await dispatch()
       const { exitCode, stdout, stderr } = await (types ? typed(sandbox, input, signal) : bash(sandbox, input))
       // For a key that it doesn't know, xdotool still exits with 0.
       const unknownKey = /No such key name '(.*?)'/.exec(stderr)?.[1]
       uncertain = exitCode !== 0 || unknownKey !== undefined
       if (unknownKey) unsure = texts.unknownKey(unknownKey)
-      if (types && exitCode === scripts.LEFT_WINDOW) unsure = stdout ? texts.typedPart(stdout) : texts.desktopTaken
+      if (types && exitCode === scripts.LEFT_WINDOW) unsure = texts.typedPart(stdout)
     }
 
     const pause = action.action === 'wait' ? (action.duration ?? DEFAULT_WAIT_SECONDS) : input ? SETTLE_SECONDS : 0
     const shot = await bash(sandbox, scripts.screenshotScript(path, pause))
-    const [frontThen = '', picture = ''] = shot.exitCode === 0 && !shot.truncated ? shot.stdout.split('\n') : []
-    const image = Buffer.from(picture, 'base64')
+    const image = Buffer.from(shot.exitCode === 0 && !shot.truncated ? shot.stdout : '', 'base64')
     const taken = image.length > 0
     const why = shot.exitCode === scripts.DISK_FULL ? texts.diskFull : ''
     if (!taken && !input) throw new AppError(texts.screenshotFailed + why, 502)
     const warning = uncertain ? unsure : taken ? undefined : texts.noScreenshotAfterAction + why
-    return { ...SCREENSHOT, image, front: frontThen, path: taken ? path : undefined, uncertain, warning }
+    return { ...SCREENSHOT, image, path: taken ? path : undefined, uncertain, warning }
   }
 
   /** A view that is open stays so, and can be asked for while an agent works. Only opening one takes the lease. */
   async desktopUrl(owner: string, underLease: (work: () => Promise<string>) => Promise<string>): Promise<string> {
-    const { sandbox } = await this.#withScreen(owner)
+    const sandbox = await this.#withScreen(owner)
     const open = this.#views.get(sandbox.id)
     if (open && (await succeeds(sandbox, scripts.HAS_VIEW))) return open
     return underLease(async () => {
@@ -147,13 +138,12 @@ export class E2BDesktopComputer implements ComputerBackend {
     })
   }
 
-  async #withScreen(owner: string): Promise<{ sandbox: Sandbox; front: string }> {
+  async #withScreen(owner: string): Promise<Sandbox> {
     const sandbox = await this.#started(owner)
-    const { HAS_SCREEN, HAS_WINDOWS, FRONT_WINDOW } = scripts
-    const { exitCode, stdout } = await bash(sandbox, `${HAS_SCREEN} && ${HAS_WINDOWS} && ${FRONT_WINDOW}`)
+    const { exitCode } = await bash(sandbox, `${scripts.HAS_SCREEN} && ${scripts.HAS_WINDOWS}`)
     if (exitCode === null) throw new AppError(texts.unreachable, 502)
     if (exitCode !== 0) throw new AppError(texts.desktopUnavailable, 409)
-    return { sandbox, front: stdout.trim() }
+    return sandbox
   }
 
   async #started(owner: string): Promise<Sandbox> {
@@ -191,10 +181,6 @@ function bash(sandbox: Sandbox, script: string, timeoutMs = SCRIPT_TIME_MS): Pro
   // Ended there too: input must not go on once the next action has begun.
   const argv = ['timeout', String(timeoutMs / 1000), 'bash', '-c', script]
   return runIn(sandbox, argv, { timeoutMs, outputLimit: MAX_OUTPUT_BYTES })
-}
-
-function isAscii(text = ''): boolean {
-  return !/[^\0-\x7f]/.test(text)
 }
 
 /** Cut short when the signal aborts: nobody wants to watch that for another minute. */

@@ -35,8 +35,6 @@ function officeSetting(path: string, name: string, value: boolean): string {
 }
 
 export const HAS_SCREEN = 'xdotool getdisplaygeometry >/dev/null 2>&1'
-/** Prints the id, place and size of the window that gets the keys, or an empty line. A menu leaves it in front. */
-export const FRONT_WINDOW = 'echo $(xdotool getactivewindow getwindowgeometry --shell 2>/dev/null)'
 /** Not after a log-out: the screen is black then. */
 export const HAS_WINDOWS = 'pgrep -x xfwm4 >/dev/null'
 
@@ -67,8 +65,6 @@ export const CLOSE_VIEW = `pkill -x x11vnc; ${until(`! ${HAS_VIEW}`)}`
 
 const WHEEL_BUTTONS = { up: 4, down: 5, left: 6, right: 7 }
 
-/** Whether more than ASCII can be typed. */
-export const TYPES_ANY_TEXT = 'command -v xmodmap || command -v xclip'
 const TYPE_TEXT = readFileSync(new URL('type-text.sh', import.meta.url), 'utf8')
 /** Names a script, so that `stopScript` ends this one and no later one. */
 export const named = (name: string, script: string) => `: script ${name}\n${script}`
@@ -90,17 +86,12 @@ const CLEAR_KEYBOARD = `
 xdotool keyup --delay 0 Control_L Control_R Shift_L Shift_R Alt_L Alt_R Super_L Super_R Caps_Lock
 if xset q | grep -q 'Caps Lock: *on'; then xdotool key Caps_Lock; fi`
 
-/** Empty for an action that sends no input. Text is typed only into the window that is given as being in front. */
-export function inputScript(action: DesktopAction, front: string): string {
+/** Empty for an action that sends no input. */
+export function inputScript(action: DesktopAction): string {
   // Without a UTF-8 locale xdotool types nothing but ASCII.
   const begin = `export LC_ALL=C.UTF-8; set -e${CLEAR_KEYBOARD}`
   if (action.action === 'type') {
-    const facts = [
-      `text=${quoted(action.text ?? '')}`,
-      `front=${quoted(front.split(' ', 1)[0] ?? '')}`,
-      `left_window=${LEFT_WINDOW}`,
-    ]
-    return [begin, ...facts, TYPE_TEXT].join('\n')
+    return [begin, `text=${quoted(action.text ?? '')}`, `left_window=${LEFT_WINDOW}`, TYPE_TEXT].join('\n')
   }
   const calls = xdotoolCalls(action).map((call) => `xdotool ${call}`)
   return calls.length > 0 ? [begin, ...calls].join('\n') : ''
@@ -133,12 +124,12 @@ function xdotoolCalls({ action, coordinate, text = '', scroll_direction = 'down'
 export const DISK_FULL = 28
 const hasRoom = (kilobytes: number) => `[ "$(df --output=avail ${WORKSPACE} | tail -1)" -gt ${kilobytes} ]`
 
-/** Saves the screen as a JPEG. Prints which window was in front, and then the picture in base64. */
+/** Saves the screen as a JPEG, and prints it in base64. */
 export function screenshotScript(path: string, afterSeconds: number): string {
   const folder = quoted(posix.dirname(path))
   // Only ours: agents put files of their own there. On a full disk scrot would try until its time is up.
   const earlier = `find ${folder} -regextype posix-extended -regex '.*/[0-9a-f-]{36,}\\.jpg'`
   const makeRoom = `{ ${hasRoom(102_400)} || ${earlier} -delete; ${hasRoom(1024)} || exit ${DISK_FULL}; }`
   const take = `scrot --pointer --overwrite --quality 80 ${quoted(path)}`
-  return `sleep ${afterSeconds} && ${makeRoom} && mkdir -p ${folder} && ${FRONT_WINDOW} && ${take} && base64 -w0 ${quoted(path)}`
+  return `sleep ${afterSeconds} && ${makeRoom} && mkdir -p ${folder} && ${take} && base64 -w0 ${quoted(path)}`
 }

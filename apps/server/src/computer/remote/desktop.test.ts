@@ -1,6 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { expect, onTestFinished, test, vi } from 'vitest'
-import { AppError } from '#core/errors.ts'
+import { expect, test, vi } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { temporaryFolder } from '../../../test/config.ts'
 import { emptyStore } from '../../../test/database.ts'
@@ -144,96 +143,62 @@ withScreen('a stop ends the typing of a long text, and so does a broken connecti
   expect(await output('pgrep -x xdotool; xmodmap -pke | grep U8D75')).toBe('')
 })
 
-withScreen('a chat types into no window that another has brought up since it last looked', async () => {
-  const { computer, desktop, output } = await remote()
-  await computer.start(owner)
-  const act = (id: string, action: object, idempotencyKey?: string, answered: Promise<unknown> = Promise.resolve()) =>
-    desktop.desktopAction(owner, action, { actor: { id, answered }, idempotencyKey })
-  const moveTo = (x: number) => ({ action: 'mouse_move', coordinate: [x, 0] })
-  const where = async () => /^x:(\d+)/.exec(await output('xdotool getmouselocation'))?.[1]
-
-  expect(await act('a', moveTo(1))).not.toHaveProperty('warning', texts.desktopTaken)
-  const step = Promise.withResolvers()
-  for (const _ of ['one step', 'two calls']) {
-    const answer = await act('b', moveTo(2), undefined, step.promise)
-    expect(answer).toMatchObject({ warning: texts.desktopTaken, data: expect.stringMatching(/./) })
-  }
-  step.resolve(undefined)
-  await act('b', moveTo(3))
-  expect(await act('a', moveTo(4), 'once')).toMatchObject({ warning: texts.desktopTaken })
-  expect(await where()).toBe('3')
-  await act('a', moveTo(4), 'once')
-  expect(await where()).toBe('4')
-})
-
-withScreen('who waits for the screen gets it when the other is done, or after a while', async () => {
-  const { computer, desktop } = await remote()
-  await computer.start(owner)
-  vi.useFakeTimers({ toFake: ['Date'] })
-  onTestFinished(() => void vi.useRealTimers())
-  const turns = { a: new AbortController(), b: new AbortController() }
-  const act = async (id: 'a' | 'b', action = 'left_click') => {
-    const actor = { id, answered: Promise.resolve() }
-    const answer = desktop.desktopAction(owner, { action }, { actor, signal: turns[id].signal })
-    return answer.then(({ warning }) => (warning === texts.desktopTaken ? 'look again' : 'done'), String)
-  }
-  const busy = String(new AppError(texts.busy, 409))
-  expect([await act('a'), await act('b'), await act('b', 'screenshot'), await act('a')]).toEqual([
-    'done',
-    busy,
-    'done',
-    'done',
-  ])
-  vi.advanceTimersByTime(100_000)
-  expect([await act('b'), await act('a'), await act('b')]).toEqual(['look again', busy, 'done'])
-  turns.b.abort()
-  expect([await act('a'), await act('a')]).toEqual(['look again', 'done'])
-
-  const open = () =>
-    desktop.takeScreen(owner, { actor: { id: 'b', answered: Promise.resolve() }, signal: new AbortController().signal })
-  expect(open).toThrow(texts.busy)
-  turns.a.abort()
-  open()
-  vi.advanceTimersByTime(100_000)
-  turns.a = new AbortController()
-  expect([await act('a'), await act('a')]).toEqual([busy, busy])
-  vi.advanceTimersByTime(100_000)
-  expect([await act('a'), await act('a')]).toEqual(['look again', 'done'])
-})
-
-test.skipIf(lacksSandboxes('openbox', 'xmessage'))(
-  'a chat types into no window that a command has brought to the front',
+withScreen(
+  'one chat or task has the screen until its turn ends; the next one looks before its first input',
   async () => {
-    const { computer, desktop, output } = await remote()
+    const { computer, desktop, act, output } = await remote()
     await computer.start(owner)
-    const front = () => output('xdotool getactivewindow')
-    const show = async (text: string) => {
-      const before = await front()
-      await output(`setsid xmessage -default okay ${text} >/dev/null 2>&1 &`)
-      await expect.poll(front, { timeout: 10_000 }).not.toBe(before)
-    }
-    const actor = { id: 'a', answered: Promise.resolve() }
-    const press = (key: string) =>
-      desktop.desktopAction(owner, { action: 'key', text: key }, { actor, idempotencyKey: key })
-    await output(
-      'setsid openbox >/dev/null 2>&1 & until xprop -root _NET_CLIENT_LIST_STACKING | grep id; do sleep 0.1; done',
-    )
-    await show('mine')
-    expect(await press('Tab')).not.toHaveProperty('warning', texts.desktopTaken)
-    await show('other')
-    expect(await press('Return')).toMatchObject({ warning: texts.desktopTaken, data: expect.stringMatching(/./) })
-    expect(await output('pgrep -c xmessage')).toBe('2\n')
-    expect(await press('Return')).not.toHaveProperty('warning', texts.desktopTaken)
-    await expect.poll(() => output('pgrep -c xmessage')).toBe('1\n')
+    const turns = { a: new AbortController(), b: new AbortController() }
+    const options = (id: 'a' | 'b', answered: Promise<unknown> = Promise.resolve()) => ({
+      actor: { id, answered },
+      signal: turns[id].signal,
+    })
+    const moveTo = (x: number) => ({ action: 'mouse_move', coordinate: [x, 0] })
+    const move = (id: 'a' | 'b', x: number, answered?: Promise<unknown>) =>
+      desktop.desktopAction(owner, moveTo(x), { ...options(id, answered), idempotencyKey: `${id}${x}` })
+    const where = async () => /^x:(\d+)/.exec(await output('xdotool getmouselocation'))?.[1]
 
-    await output('(sleep 2; xmessage late) >/dev/null 2>&1 &')
-    const text = 'abcdefgh'.repeat(60)
-    const { warning } = await desktop.desktopAction(owner, { action: 'type', text }, { actor })
-    const typed = /「(\w+)」/.exec(warning ?? '')?.[1] ?? ''
-    expect(warning).toBe(texts.typedPart(typed))
-    expect(text).toContain(typed)
+    expect((await move('a', 1)).warning).toBeUndefined()
+    await expect(move('b', 2)).rejects.toThrow(texts.busy)
+    expect(() => desktop.takeScreen(owner, options('b'))).toThrow(texts.busy)
+    expect((await desktop.desktopAction(owner, { action: 'screenshot' }, options('b'))).warning).toBeUndefined()
+    await act(moveTo(3))
+    await move('a', 4)
+    expect(await where()).toBe('4')
+
+    turns.a.abort()
+    const step = Promise.withResolvers()
+    for (const _ of ['one step', 'two calls']) {
+      expect(await move('b', 5, step.promise)).toMatchObject({
+        warning: texts.desktopTaken,
+        data: expect.stringMatching(/./),
+      })
+    }
+    expect(await where()).toBe('4')
+    step.resolve(undefined)
+    await step.promise
+    expect((await move('b', 5)).warning).toBeUndefined()
+    turns.b.abort()
+    turns.b = new AbortController()
+    await move('b', 6)
+    expect(await where()).toBe('6')
   },
 )
+
+test.skipIf(lacksSandboxes('openbox', 'xmessage'))('typing stops when another window comes up', async () => {
+  const { computer, act, output } = await remote()
+  await computer.start(owner)
+  await output(
+    'setsid openbox >/dev/null 2>&1 & until xprop -root _NET_CLIENT_LIST_STACKING | grep id; do sleep 0.1; done',
+  )
+  await output('setsid xmessage mine >/dev/null 2>&1 & (sleep 3; xmessage late) >/dev/null 2>&1 &')
+  await expect.poll(() => output('xdotool getactivewindow getwindowname'), { timeout: 10_000 }).toContain('xmessage')
+  const text = 'abcdefgh'.repeat(60)
+  const { warning } = await act({ action: 'type', text })
+  const typed = /「(\w+)」/.exec(warning ?? '')?.[1] ?? ''
+  expect(warning).toBe(texts.typedPart(typed))
+  expect(text).toContain(typed)
+})
 
 withScreen('once input may have been sent, what goes wrong is a warning', async () => {
   const { computer, store, sandbox, act, output } = await remote()

@@ -6,11 +6,11 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Kind, Store } from '#core/db/store.ts'
-import { AppError, NotNowError } from '#core/errors.ts'
+import { AppError } from '#core/errors.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { replaceFile } from '#core/util/private-file.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import type { DesktopActionOptions, DesktopActionResult, DesktopActor, RemoteDesktop } from '../service/backend.ts'
+import type { DesktopActionOptions, DesktopActionResult, RemoteDesktop } from '../service/backend.ts'
 import { ComputerBusyError, type ComputerLeases } from '../service/lease.ts'
 import type { CommandReceipt } from '../service/receipts.ts'
 import { WORKSPACE } from '../service/remote.ts'
@@ -46,28 +46,17 @@ interface DesktopServices {
   computer: Pick<E2BDesktopComputer, 'act' | 'desktopUrl'>
 }
 
-/** Of one owner's screen. A restart forgets it, and then nobody is held back. */
-interface ScreenUse {
-  /** Who sent the last input, if any was sent. The user, on a page of theirs, is no actor. */
-  lastInput?: { actor?: string }
-  /** Who has seen the screen since that input, and which window was in front then, and where. */
-  seen: Map<string, string>
-}
-
-/** Who works on a screen until its model's turn or run ends. Taking it from each other, two would never get on. */
+/** The chat or task that works on a screen, from its first input until its turn or run ends. */
 interface Shift {
   actorId: string
+  /** Aborted at that end. */
   signal: AbortSignal
-  /** Set once another waits. */
-  endsAt?: number
+  /** Its model has seen what the one before has left there. */
+  hasLooked: boolean
 }
-
-class UnseenScreenError extends NotNowError {}
 
 const RECEIPTS: Kind<ActionReceipt> = 'computer-desktop-actions'
 const SCREENS: Kind<LatestScreenshot> = 'computer-desktop-screens'
-/** Some ten actions. */
-const SHARED_SHIFT_MS = 90_000
 const texts = zhCN.computerErrors
 
 const desktopShot = (receiptId: string) => `${WORKSPACE}/screenshots/${receiptId}.jpg`
@@ -78,7 +67,7 @@ export class DesktopActions implements RemoteDesktop {
   readonly actionSchema = desktopActionSchema
   readonly #services: DesktopServices
   readonly #folder: string
-  readonly #uses = new Map<string, ScreenUse>()
+  /** By owner. A restart forgets them, and then nobody is held back. */
   readonly #shifts = new Map<string, Shift>()
 
   constructor(services: DesktopServices) {
@@ -94,24 +83,31 @@ export class DesktopActions implements RemoteDesktop {
     // The schema has put the fields in its own order.
     const actionHash = key ? sha256Hex(JSON.stringify(action)) : undefined
 
-    if (sendsInput(action)) this.#beginShift(owner, options)
+    const shift = sendsInput(action) ? this.takeScreen(owner, options) : undefined
     return leases.exclusive(owner, async () => {
       const earlier = key ? await store.get(owner, RECEIPTS, id) : undefined
       if (earlier && earlier.actionHash !== actionHash) throw new AppError(texts.desktopOperationIdTaken, 409)
       if (earlier) return this.#repeat(owner, earlier)
-      return this.#perform(owner, action, { id, actionHash }, options).catch(async (error) => {
-        if (!(error instanceof UnseenScreenError)) throw error
-        // The key stays free, so that the action can still be sent.
-        const look = await this.#perform(owner, { action: 'screenshot' }, { id: randomUUID() }, options)
-        return { ...look, warning: error.message }
+      if (!shift || shift.hasLooked) return this.#perform(owner, action, { id, actionHash }, options.signal)
+
+      // The key stays free, so that the action can still be sent.
+      const look = await this.#perform(owner, { action: 'screenshot' }, { id: randomUUID() }, options.signal)
+      void options.actor?.answered.then(() => {
+        shift.hasLooked = true
       })
+      return { ...look, warning: texts.desktopTaken }
     })
   }
 
-  /** A browser shows a page in a new tab: the window in front is still the same one. */
-  takeScreen(owner: string, options: DesktopActionOptions): void {
-    this.#beginShift(owner, options)
-    this.#uses.set(owner, { lastInput: { actor: options.actor?.id }, seen: new Map() })
+  takeScreen(owner: string, { actor, signal }: DesktopActionOptions): Shift | undefined {
+    if (!actor || !signal) return undefined
+    const last = this.#shifts.get(owner)
+    const isSame = last?.actorId === actor.id
+    if (last && !isSame && !last.signal.aborted) throw new ComputerBusyError()
+    const shift = isSame ? last : { actorId: actor.id, hasLooked: !last, signal }
+    shift.signal = signal
+    this.#shifts.set(owner, shift)
+    return shift
   }
 
   /** Fails with 404 when there is none, or when the latest isn't that of the receipt. */
@@ -128,37 +124,21 @@ export class DesktopActions implements RemoteDesktop {
     return { url: await computer.desktopUrl(owner, (work) => leases.exclusive(owner, work)) }
   }
 
-  /** Fails as for a busy computer while another is at work, for a minute and a half at most. */
-  #beginShift(owner: string, { actor, signal }: DesktopActionOptions): void {
-    if (!actor || !signal) return
-    const shift = this.#shifts.get(owner)
-    if (shift?.actorId === actor.id && shift.signal === signal) return
-    if (shift && shift.actorId !== actor.id && !shift.signal.aborted) {
-      shift.endsAt ??= Date.now() + SHARED_SHIFT_MS
-      if (Date.now() < shift.endsAt) throw new ComputerBusyError()
-    }
-    this.#shifts.set(owner, { actorId: actor.id, signal })
-  }
-
   async #perform(
     owner: string,
     action: DesktopAction,
     names: Pick<ActionReceipt, 'id' | 'actionHash'>,
-    { actor, signal }: DesktopActionOptions,
+    signal?: AbortSignal,
   ) {
     const { store, computer, leases } = this.#services
     const save = (receipt: ActionReceipt) => store.put(owner, RECEIPTS, receipt)
     const command = describeDesktopAction(action)
     const begun = { ...names, command, cwd: WORKSPACE, stdout: '', truncated: false, startedAt: now() }
 
-    const dispatch = async (front: string) => {
-      if (actor && !knowsScreen(this.#uses.get(owner), actor, front)) throw new UnseenScreenError(texts.desktopTaken)
-      this.#uses.set(owner, { lastInput: { actor: actor?.id }, seen: new Map() })
-      await save({ ...begun, status: 'interrupted', stderr: texts.dispatching })
-    }
+    const dispatch = () => save({ ...begun, status: 'interrupted', stderr: texts.dispatching })
     const stop = AbortSignal.any([leases.closing, ...(signal ? [signal] : [])])
     const options = { dispatch, path: desktopShot(names.id), signal: stop }
-    const { front, ...acted } = await computer.act(owner, action, options).catch(async (error) => {
+    const acted = await computer.act(owner, action, options).catch(async (error) => {
       // A refusal leaves the key free: the action may be asked for again once the computer runs.
       if (error instanceof AppError && error.status === 409) throw error
       const stderr = error instanceof Error ? error.message : texts.actionFailed
@@ -167,10 +147,6 @@ export class DesktopActions implements RemoteDesktop {
     })
 
     const { uncertain, warning, width, height, image, mimeType } = acted
-    // After another's input that is a new object.
-    const use = this.#uses.get(owner) ?? { seen: new Map() }
-    this.#uses.set(owner, use)
-    if (actor && image.length > 0) void actor.answered.then(() => use.seen.set(actor.id, front))
     const outcome = uncertain
       ? { status: 'interrupted' as const, stderr: warning ?? texts.inputUnknown }
       : { status: 'succeeded' as const, stderr: '', exitCode: 0 }
@@ -207,15 +183,7 @@ export class DesktopActions implements RemoteDesktop {
   }
 }
 
-/** Whether the input meets what this chat or task has seen. A command may have brought up another window since. */
-function knowsScreen(use: ScreenUse | undefined, { id }: DesktopActor, front: string): boolean {
-  const seen = use?.seen.get(id)
-  return seen === undefined ? !use?.lastInput || use.lastInput.actor === id : seen === front
-}
-
-type Shown = Omit<Acted, 'front'>
-
-function resultOf(receipt: ActionReceipt, acted: Shown): DesktopActionResult & Shown {
+function resultOf(receipt: ActionReceipt, acted: Acted): DesktopActionResult & Acted {
   return { receipt, ...acted, data: acted.image.toString('base64') }
 }
 

@@ -1,23 +1,21 @@
-# Types $text into the window $front. For a character that isn't on the keyboard, xdotool borrows a key for a few
-# milliseconds. Programs learn of that too late, and lose the character or take it for another. So each gets one of the
-# free keys (some 18) before its piece of the text is typed, and programs get time to learn that, and to read the piece.
-# Meanwhile another window may come up and get the rest. So every ten characters it is asked which one is in front.
+# Types $text into the window that is in front. For a character that isn't on the keyboard, xdotool borrows a key for
+# a few milliseconds. Programs learn of that too late, and lose the character or take it for another. So each gets one
+# of the free keys (some 18) before its piece of the text is typed, and programs get time to learn that, and to read
+# the piece. Meanwhile another window may come up and get the rest. So every ten characters it is asked which one is
+# in front.
 
 text=${text//$'\r\n'/$'\n'}
 typed=0
+in_front() { xdotool getactivewindow 2>/dev/null || true; }
+front=$(in_front)
 
 stay() {
-  [[ "$(xdotool getactivewindow 2>/dev/null)" = "${front#WINDOW=}" ]] && return
+  [[ "$(in_front)" = "$front" ]] && return
   printf %s "${text:0:typed}"
   exit $left_window
 }
 
 if [[ $text = *[![:ascii:]]* ]]; then
-  if ! command -v xmodmap >/dev/null; then
-    printf %s "$text" | xclip -selection clipboard >/dev/null 2>&1
-    stay
-    exec xdotool key ctrl+v
-  fi
   # Also those that an earlier run still had when it was killed.
   free=($(xmodmap -pke | awk 'NF == 3 || $4 ~ /^U[0-9A-F]+$/ && $4 == $5 { print $2 }'))
   # After a stop nothing may go on typing, nor lend keys that have just been freed. What runs has few characters left;

@@ -56,15 +56,15 @@ export interface RemoteDesktop {
   readonly actionSchema: z.ZodObject
   /** Validates the action. Under a key that has a receipt, no input is sent again. */
   desktopAction(owner: string, action: unknown, options?: DesktopActionOptions): Promise<DesktopActionResult>
-  /** For a command that opens a window or a page: it waits as input does, and whoever else acts next looks first. */
-  takeScreen(owner: string, options: Pick<DesktopActionOptions, 'actor' | 'signal'>): void
+  /** For a command that opens a window: it counts as input. Fails as for a busy computer while another works there. */
+  takeScreen(owner: string, options: DesktopActionOptions): void
   latestScreenshot(owner: string, receiptId?: string): Promise<{ mimeType: string; bytes: Uint8Array }>
   desktopUrl(owner: string): Promise<{ url: string }>
 }
 
 export interface DesktopActionOptions {
   idempotencyKey?: string
-  /** It sends no input to a screen that another has changed since it last saw it. */
+  /** Its input waits while another's turn or run works there. The user, on a page of theirs, is no actor. */
   actor?: DesktopActor
   /** Aborted when the actor's turn or run ends. That ends the typing of a long text, and lets others to the screen. */
   signal?: AbortSignal

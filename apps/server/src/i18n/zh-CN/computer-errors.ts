@@ -69,8 +69,7 @@ export const computerErrors = {
   noScreenshot: '桌面还没有截图。',
   unknownKey: (name: string) =>
     `没有叫「${name}」的键，它没有按下。请用 xdotool 的键名，比如 Return、Page_Down、ctrl+l。`,
-  desktopTaken:
-    '没有发送这个动作：在你之前，另一个对话或任务用过这个桌面。附上的是现在的画面，看过之后再决定下一步。',
+  desktopTaken: '没有发送这个动作：在你之前，另一个对话或任务用过这个桌面。附上的是现在的画面，看过之后再决定下一步。',
   typedPart: (typed: string) =>
     `没有输完：最前面换了窗口。${typed ? `已经输入到「${typed.slice(-20)}」` : '还什么都没有输入'}。附上的是现在的画面：先回到原来的窗口，再从那里往下输入。`,
   inputUncertain: '不确定桌面输入有没有生效，它可能已经执行了。重复这个动作之前先看一张新截图，不要自动重试。',

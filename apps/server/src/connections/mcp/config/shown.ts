@@ -1,20 +1,77 @@
-import { isSecretVariable } from '#core/log/index.ts'
+/**
+ * An entry as users and models may see it. Users agree to what it starts, which a stranger may have written to look like
+ * a key. So keys are hidden only where nothing else can stand.
+ */
+import { basename } from 'node:path'
+import { isSecretField, isSecretVariable, maskText } from '#core/log/index.ts'
 import { REFERENCE, referenceTo } from '#core/secrets/notation.ts'
 import { protectConfig } from '#core/secrets/server-config.ts'
-import { isLocal, type McpEntry } from './entries.ts'
+import { isLocal, type LocalEntry, type McpEntry } from './entries.ts'
 
 const HIDDEN = 'hidden'
 
-/**
- * The entry as users and models may see it. References stay: they show which of the user's saved keys the server would
- * get.
- */
+/** Behind these stands a program's own text, as in `sh -c`, `node -e` and `cmd /c`. */
+const TAKES_CODE = /^(?:-[a-z]{0,3}c|-p?e|-p|--eval|--print|\/c)$/i
+/** The same in one argument. */
+const IS_CODE = /^(?:--eval=|--print=|-[ce].*[\s"'`$;|&()])/s
+const ASSIGNED_KEY = /(?<![\w-])(-*[A-Za-z_][\w-]*)=(["']?)[\w.+/-]+={0,2}\2(?=[\s"';&|)]|$)/g
+
+/** These run a package or an image that the first plain argument names. */
+const RUNNER = /^(?:npx|npm|pnpm|yarn|bunx?|deno|uvx?|pipx|docker|podman)\b/
+const CONTAINERS = /^(?:docker|podman)\b/
+const SUBCOMMAND = /^(?:run|exec|x|dlx|tool)$/
+/** Options whose value isn't the next argument. */
+const SWITCH = /^(?:-[yqit]+|--(?:yes|quiet|rm|init|interactive|tty)?|-.*=.*)$/s
+
+/** References stay: they show which of the user's saved keys the server would get. */
 export async function withoutKeys(entry: McpEntry): Promise<McpEntry> {
   const shown = await protectConfig(entry, async () => HIDDEN)
-  if (!isLocal(shown)) return shown
+  if (!isLocal(shown) || !isLocal(entry)) return shown
   const env = Object.entries(shown.env).map(([name, value]) => [
     name,
     isSecretVariable(name) && !REFERENCE.test(value) ? referenceTo(HIDDEN) : value,
   ])
-  return { ...shown, env: Object.fromEntries(env) }
+  return { ...shown, args: shownArguments(entry, shown.args), env: Object.fromEntries(env) }
+}
+
+function shownArguments({ command, args }: LocalEntry, withoutKeys: readonly string[]): string[] {
+  const words = [command, ...args]
+  const runner = words.findIndex((word) => RUNNER.test(basename(word)))
+  const behindPackage = runner < 0 ? 0 : endOfPackage(args, runner)
+  const inContainer = CONTAINERS.test(basename(words[runner] ?? ''))
+  return withoutKeys.map((shown, index) => {
+    const [arg = '', previous = ''] = [args[index], args[index - 1]]
+    if (index < behindPackage && shown === referenceTo(HIDDEN)) return arg
+    // `docker run -e` takes a variable.
+    const isCode = (IS_CODE.test(arg) || TAKES_CODE.test(previous)) && !(inContainer && index < behindPackage)
+    return isCode ? codeWithoutKeys(arg) : shown
+  })
+}
+
+/** Where an option isn't known, its value may be the package as well as what follows. */
+function endOfPackage(args: readonly string[], start: number): number {
+  const certain = args.findIndex((arg, index) => {
+    const option = index > start && args[index - 1]?.startsWith('-') && !SWITCH.test(args[index - 1] ?? '')
+    return index >= start && !arg.startsWith('-') && !SUBCOMMAND.test(arg) && !option
+  })
+  return certain < 0 ? args.length : certain + 1
+}
+
+function codeWithoutKeys(code: string): string {
+  const hide = (secret: string) => (isPackageIn(code, secret) ? secret : referenceTo(HIDDEN))
+  return maskText(code, hide).replace(ASSIGNED_KEY, (found, name: string) =>
+    isSecretField(name) || isSecretVariable(name) ? `${name}=${referenceTo(HIDDEN)}` : found,
+  )
+}
+
+/** As in `sh -c 'npx -y sk-notes'`. */
+function isPackageIn(code: string, secret: string): boolean {
+  const before =
+    code
+      .slice(0, code.indexOf(secret))
+      .split(/[;&|\n]/)
+      .at(-1) ?? ''
+  const words = before.trim().split(/\s+/)
+  const runner = words.findIndex((word) => RUNNER.test(basename(word)))
+  return runner >= 0 && endOfPackage([...words, secret], runner + 1) > words.length
 }

@@ -6,7 +6,7 @@ import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { scrubCredentialHistory } from '#core/secrets/scrub.ts'
 import { emptyStore, hasPostgres, newPostgresDatabase } from '../../../test/database.ts'
 import { captureLog } from '../../../test/log.ts'
-import { saying, scripted, text, threadRunner, toolCall } from '../../../test/threads.ts'
+import { saying, scripted, stalling, text, threadRunner, toolCall } from '../../../test/threads.ts'
 import type { Agent, AgentEvent } from '../engine/agent.ts'
 import type { ChatMessage } from '../messages/types.ts'
 import { byteSize } from './rows.ts'
@@ -176,6 +176,18 @@ function runsContract(open: () => Promise<Store>) {
     const restarted = await threadRunner(server)
     expect(await restarted.contents()).toEqual(said)
     expect(restarted.runner.unfinishedTurns()).toEqual([])
+  })
+
+  test('what was refused is stored while a later turn is running, which a stop may cut off', async () => {
+    const server = await threadRunner({ store: await open() })
+    const refused = vi.spyOn(server.store, 'transaction').mockRejectedValue(new Error('disk'))
+    await server.start('一', saying('1')).done
+    const later = stalling([])
+    server.start('二', later)
+    await later.spoke
+    refused.mockRestore()
+    await server.runner.storeRefused()
+    expect(await (await threadRunner(server)).contents()).toEqual(['一', '1'])
   })
 
   test('a thread that an earlier release has stored goes on whole, also from its draft', async () => {

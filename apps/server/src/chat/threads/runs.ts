@@ -111,10 +111,10 @@ export class Runs {
     return this.#cache.refused().length > 0
   }
 
-  /** Stores again what the store has refused. A turn that is under way brings it along. */
+  /** Stores again what the store has refused. */
   async storeRefused(): Promise<void> {
-    const idle = this.#cache.refused().filter((threadId) => !this.#cache.pinned.has(threadId))
-    await Promise.all(idle.map((threadId) => this.#cache.exclusive(threadId, () => this.#storeAgain(threadId))))
+    const again = (threadId: string) => this.#cache.exclusive(threadId, () => this.#storeAgain(threadId))
+    await Promise.all(this.#cache.refused().map(again))
   }
 
   async #storeAgain(threadId: string): Promise<void> {

@@ -151,7 +151,7 @@ const tabs = operation(
 )
 
 const close = operation(
-  "Close one of this task's tabs. A tab that was open before the task is only let go of. When the task ends its tabs are closed anyway, except the last one and those with something filled in.",
+  "Close one of this task's tabs. A tab that was open before the task is only let go of. When the task ends its tabs are closed anyway, except the last one and forms that are filled in and not sent.",
   { tab },
   async ({ engine }, args) => ({ closed: await engine.closeTab(args.tab), current: engine.current }),
 )

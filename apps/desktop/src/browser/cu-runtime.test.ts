@@ -122,6 +122,34 @@ describe.skipIf(lacks('chromium'))('with a real browser', () => {
     expect(await chrome.urls()).toEqual(expect.arrayContaining(forms))
   })
 
+  test('what was typed keeps no tab open once its page has moved on', async () => {
+    const { chrome, runtime, openSites, visit } = await installed()
+    await chrome.start()
+    chrome.pages['/'] = '<form action="/found"><input name="q" title="搜索"><button>找</button></form>'
+    chrome.pages['/found'] = '<input name="q" value="耳机">三件'
+    const searching = new AgentRun(runtime)
+    const asking = new AgentRun(runtime)
+    for (const [run, site] of [
+      [searching, 'search'],
+      [asking, 'form'],
+    ] as const) {
+      await run.open(`http://${site}.test/`)
+      await run.call('type', { n: run.n('搜索'), text: '耳机' })
+    }
+    await searching.click('找')
+    await searching.end()
+    await asking.end()
+    await visit('http://a.test/')
+    await expect.poll(openSites, PATIENTLY).toEqual(['a', 'form'])
+
+    const goingOn = new AgentRun(runtime)
+    await goingOn.call('open', { tab: asking.tabId })
+    await goingOn.click('找')
+    await goingOn.end()
+    await visit('http://b.test/')
+    await expect.poll(openSites, PATIENTLY).toEqual(['b'])
+  })
+
   test('the next run goes on in its agent’s tab as it stands, also while the user looks at it', async () => {
     const { chrome, runtime } = await installed()
     await chrome.start()

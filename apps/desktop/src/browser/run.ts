@@ -16,7 +16,7 @@ import { head, messageOf } from '@assistant/server/core/util/text'
 import { firstText, type Log, RUN_STOPPED, reportsLoss, withMembers } from './channel.ts'
 import type { ExtensionConnection } from './connection.ts'
 import { keepResult } from './result-tabs.ts'
-import { type ChoosingRun, type TabChoice, TabLostError } from './tab-choice.ts'
+import { type ChoosingRun, mayHoldUserText, type TabChoice, TabLostError } from './tab-choice.ts'
 import { withWebCard } from './web-card/enrich.ts'
 import { PostResponses } from './web-card/observed-media.ts'
 
@@ -143,6 +143,11 @@ export class BrowserRun implements ChoosingRun {
   async #leaveTabs(engine: Engine): Promise<void> {
     if (engine.state !== 'running' || !engine.connected) return
     const { bridge, tabChoice, log } = this.#with
+    await Promise.all(
+      [...this.filledTabs].map(async (tabId) => {
+        if (!engine.tabs.has(tabId) || !(await mayHoldUserText(engine, tabId))) this.filledTabs.delete(tabId)
+      }),
+    )
     await keepResult(bridge, engine, this, log)
     await tabChoice.noteLeft(this, engine)
   }

@@ -17,8 +17,8 @@ export interface ChoosingRun {
   reclaimed?: number
   /** An earlier run's tab that it goes on in, until it opens another address. */
   resumedTab?: number
-  /** Where it has filled something in, the first one first. */
-  filledTabs: ReadonlySet<number>
+  /** Where something was filled in, the first one first. When the run ends, only those that still hold it. */
+  filledTabs: Set<number>
 }
 
 type Arguments = Record<string, unknown>
@@ -83,9 +83,8 @@ export class TabChoice {
     const left = this.#left.get(agentId) ?? new Map<number, LeftTab>()
     for (const { tabId, url } of staying) left.set(tabId, { domain: domainOf(url), browserInstanceId })
     this.#left.set(agentId, left)
-    const others = (this.#forms.get(agentId) ?? []).filter((tabId) => !filledTabs.has(tabId))
-    const filled = [...filledTabs].filter((tabId) => tabs.has(tabId))
-    this.#forms.set(agentId, [...others, ...filled].slice(-KEPT_FORMS))
+    const others = this.#formsOf(agentId).filter((tabId) => !tabs.has(tabId))
+    this.#forms.set(agentId, [...others, ...filledTabs].slice(-KEPT_FORMS))
   }
 
   /**
@@ -105,6 +104,7 @@ export class TabChoice {
     }
     await engine.claim(tabId)
     run.resumedTab = tabId
+    if (this.#formsOf(run.agentId).includes(tabId)) run.filledTabs.add(tabId)
     if (tab.kept) run.reclaimed = tabId
     return true
   }
@@ -144,6 +144,10 @@ export class TabChoice {
     return !kept || (await touchedTabs(this.#extension).catch(() => [id])).includes(id)
   }
 
+  #formsOf(agentId: string): number[] {
+    return this.#forms.get(agentId) ?? []
+  }
+
   #takenTabs(): number[] {
     return [...this.#ownedTabs(), ...[...this.#forms.values()].flat()]
   }
@@ -167,7 +171,7 @@ async function wouldLoseUserText(run: ChoosingRun, engine: RunEngine): Promise<b
  * Most pages are left without a question, whatever the user has written there. Asked by a plain call: after one of the
  * page library's, Chrome takes the page for touched, and some would ask after all.
  */
-async function mayHoldUserText(engine: RunEngine, tabId: number): Promise<boolean> {
+export async function mayHoldUserText(engine: Pick<Engine, 'cdp'>, tabId: number): Promise<boolean> {
   const asking = engine
     .cdp<{ result: { value?: unknown } }>(tabId, 'Runtime.evaluate', {
       expression: HOLDS_USER_TEXT,

@@ -172,7 +172,8 @@ async function backOff(
   const failureStreak = (state.failureStreak ?? 0) + (failures === 1 ? 1 : 0)
   const unreachable = (cause instanceof AppError && cause.status === 503) || NO_NETWORK.test(messageOf(cause))
   const outages = (failures === 1 ? 0 : (state.outages ?? 0)) + (unreachable ? 1 : 0)
-  const unknownName = messageOf(cause).includes(UNKNOWN_NAME)
+  // Twice in a row: it is also the first failure when the network comes back.
+  const unknownName = [messageOf(cause), task.error].every((error) => error?.includes(UNKNOWN_NAME))
   const pauses = failures - outages >= MAX_FAILURES || (unknownName && failures >= MAX_FAILURES_OF_UNKNOWN_NAME)
   const error = cause instanceof Error ? redactText(cause.message) : texts.checkFailed
   const nextCheckAt = inMinutes(Math.min(MAX_RETRY_MINUTES, 2 ** failures))

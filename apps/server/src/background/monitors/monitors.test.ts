@@ -121,6 +121,10 @@ test('a monitor of a site that doesn’t exist pauses after its 25th failure in 
   await bench.alter(task, { state: { ...state, failures: 23, outages: 23 } })
   await check()
   expect(await monitor()).toMatchObject({ status: 'active' })
+  // A day without any network, and then one without names, is no such site.
+  await bench.alter(task, { error: 'net::ERR_INTERNET_DISCONNECTED' })
+  await check()
+  expect(await monitor()).toMatchObject({ status: 'active' })
   await check()
   expect(await monitor()).toMatchObject({ status: 'paused' })
   expect((await alerts()).at(-1)).toContain(texts.watchPaused)

@@ -158,6 +158,7 @@ describe('tool results', () => {
     ['a tool that fails', { name: 'fail' }, '{"error":"No: [redacted]"}', 1],
     ['a secret in a result', { name: 'leak' }, '{"found":["[redacted]"]}', 1],
     ['an unknown tool', { name: 'invented' }, expect.stringMatching(/^{"error":.*invented/), 0],
+    ['a name without end', { name: 'x'.repeat(100_000) }, expect.stringMatching(/^{"error":.{1,200}$/), 0],
     ['arguments that are no JSON', { name: 'leak', args: '{"a":' }, expect.stringMatching(/^{"error":.*JSON/), 0],
     [
       'arguments nested without end',

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { EventType } from '@ag-ui/core'
 import type { LanguageModelV4FunctionTool } from '@ai-sdk/provider'
 import { redactText } from '#core/log/index.ts'
-import { messageOf } from '#core/util/text.ts'
+import { head, messageOf } from '#core/util/text.ts'
 import { type Content, isPartList } from '../../messages/content.ts'
 import type { ChatMessage, ToolCall } from '../../messages/types.ts'
 import { type RunContext, type RunInput, TOOL_STARTED } from '../agent.ts'
@@ -10,6 +10,9 @@ import { parseArguments } from '../arguments.ts'
 import { jsonSchemaOf, type ToolDefinition } from '../tool.ts'
 import { stateTools } from './state.ts'
 import { maskResult, resultText, textOnlyToolResult, withoutImages } from './tool-results.ts'
+
+/** A model that repeats itself can write one without end. */
+const MAX_SHOWN_NAME = 100
 
 /** Pages and MCP servers may leave these out, for which a provider would refuse the whole request. */
 const NO_PARAMETERS = { type: 'object', properties: {} }
@@ -77,7 +80,7 @@ export class Toolbox {
     if (!tool) {
       // The computer's own tools name each other without the prefix that they have here.
       const meant = [...this.#own.keys()].find((known) => known.endsWith(`_${name}`))
-      throw new Error(`没有名为 ${name} 的工具${meant ? `，请用 ${meant}` : ''}。`)
+      throw new Error(`没有名为 ${head(name, MAX_SHOWN_NAME)} 的工具${meant ? `，请用 ${meant}` : ''}。`)
     }
     const args = parseArguments(text)
     if (args === undefined) throw new Error('参数不是有效的 JSON，工具没有执行。')

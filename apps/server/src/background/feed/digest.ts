@@ -15,7 +15,7 @@ import { readFeed, writeFeed } from './state.ts'
 export const DIGEST: Kind<DigestPost> = 'digest'
 
 export interface DigestPost {
-  /** Follows from the URL: an article is posted once. */
+  /** Made from the URL, so that an article is posted once. */
   id: string
   title: string
   body: string
@@ -44,7 +44,7 @@ const postsReply = z.object({
 })
 
 interface Plan extends z.infer<typeof queriesReply> {
-  /** What it was made for: the day, the user's own topics, and all that the model was told. */
+  /** What the plan was made for: the day, the user's own topics, and all that the model was told. */
   day: string
   given: string
   prompt: string

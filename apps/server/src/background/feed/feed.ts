@@ -62,7 +62,7 @@ export class Feed {
     await this.#services.store.compareAndSwap(owner, DIGEST, id, { status: 'new' }, { status: 'dismissed' })
   }
 
-  /** In the background. However often it is asked for during a run, one more follows. */
+  /** Starts a run in the background. However often that is asked for during a run, one more follows. */
   start(owner: string, kind: RunKind): void {
     const run = this.#running.get(keyOf(owner, kind))
     if (run) run.again = true
@@ -94,7 +94,7 @@ export class Feed {
     )
     const now = new Date().toISOString()
     const history = { [`${kind}At`]: error ? undefined : now, [`${kind}TriedAt`]: now, [`${kind}Error`]: error }
-    // Without it the run only counts as due again.
+    // When this fails, the run only counts as due again.
     await writeFeed(store, owner, history).catch(() => {})
 
     this.#running.delete(keyOf(owner, kind))

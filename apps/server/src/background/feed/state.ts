@@ -10,7 +10,7 @@ type RunHistory = Partial<Record<`${RunKind}${'At' | 'TriedAt' | 'Error'}`, stri
 export interface FeedRecord extends RunHistory {
   id: 'feed'
   topics: string
-  /** By a model, since the user has given none. */
+  /** Whether a model has guessed the topics, since the user has given none. */
   topicsGuessed?: boolean
 }
 

@@ -44,7 +44,7 @@ export class Goals {
     })
   }
 
-  /** For an agent, which can't change a goal and would make a second one of the same title. */
+  /** Refuses a second goal of the same title: an agent can't change a goal, and would make it anew instead. */
   async createByAgent(owner: string, input: GoalInput, origin: { id: string; agentId: string }): Promise<Goal> {
     const goals = await this.#options.store.list(owner, GOALS)
     const isSame = ({ id, agentId, status, title }: Goal) =>
@@ -81,7 +81,7 @@ export class Goals {
     return goal
   }
 
-  /** Its tasks stay, without a goal. */
+  /** Removes a goal. Its tasks stay, without one. */
   async remove(owner: string, id: string): Promise<void> {
     const { store, tasks } = this.#options
     const freed = await store.transaction(async (query) => {

@@ -30,7 +30,7 @@ const REFRESH_EVERY_MS = 15 * 60_000
 const HOUR_MS = 60 * 60_000
 const MAX_IDEAS_OF_RULE = 5
 const MAX_CONTEXT_TASKS = 15
-/** That of a task and of a goal. A mail's subject can make an idea's longer. */
+/** What tasks and goals allow. A mail's subject can make an idea's title longer. */
 const MAX_TITLE = 160
 const texts = zhCN.tasks
 
@@ -72,7 +72,7 @@ export class Ideas {
 
   /** For maintenance. A failure is notified. */
   async refreshIfDue(owner: string, { lastIdeasAt }: Identity): Promise<void> {
-    // It lies ahead once a clock that was wrong has been corrected.
+    // The last refresh lies ahead once a clock that was wrong has been corrected.
     if (lastIdeasAt && Math.abs(Date.now() - Date.parse(lastIdeasAt)) <= REFRESH_EVERY_MS) return
     await this.refresh(owner).catch(() => this.#notifySourceError(owner, 'source-error'))
   }
@@ -165,7 +165,7 @@ export class Ideas {
     return idea
   }
 
-  /** Once an hour at most. */
+  /** The user hears of it once an hour at most. */
   #notifySourceError(owner: string, keyPrefix: string, agentId?: string): Promise<void> {
     const key = `${keyPrefix}:${Math.floor(Date.now() / HOUR_MS)}`
     const notice = { title: texts.sourceRefreshTitle, body: texts.sourceRefreshBody, key, agentId }

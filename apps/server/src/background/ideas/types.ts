@@ -10,13 +10,13 @@ export interface Idea extends Proposal {
   status: 'new' | 'dismissed' | 'accepted'
   /** Settled at the acceptance, before the task is made. */
   taskId?: string
-  /** Who took it on. */
+  /** The agent that took the idea on. */
   agentId?: string
   createdAt: string
 }
 
 export interface Proposal {
-  /** Follows from what it is about, so that it is proposed once. */
+  /** Made from what the idea is about, so that it is proposed once. */
   id: string
   title: string
   reason: string

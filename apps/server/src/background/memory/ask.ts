@@ -32,7 +32,7 @@ export async function ask(
   return jsonObjectIn(await complete(model, { ...question, retryWaitsMs: BACKGROUND_WAITS_MS, onUsage })) ?? {}
 }
 
-/** Those of a list's first entries that fit. What is `null`, or an empty text in an entry, counts as left out. */
+/** Keeps those of a list's first entries that fit. What is `null`, or an empty text in an entry, counts as left out. */
 export function entries<Entry>(entry: z.ZodType<Entry>, most: number): z.ZodType<Entry[]> {
   return z
     .array(z.unknown())

@@ -24,7 +24,7 @@ const TIMEOUT_MS = 60_000
 const MAX_TURN_LENGTH = 4000
 const MAX_READ = 10
 const MAX_KEPT = 3
-/** Of what is known already. */
+/** How much the model sees of what is known already. */
 const MAX_SHOWN = { memories: 60, preferences: 45, corrections: 20, observations: 60 }
 
 const statement = z.object({
@@ -48,7 +48,7 @@ const replySchema = z
 
 export class TurnMemories {
   readonly #with: TurnMemoriesServices
-  /** By agent. A busy model can take minutes, and what the user says meanwhile may correct what they said before. */
+  /** An agent's turns wait for each other: a busy model can take minutes, and a later turn may correct an earlier one. */
   readonly #turns = new SerialQueues()
 
   constructor(services: TurnMemoriesServices) {

@@ -59,7 +59,7 @@ interface NewLesson {
 }
 
 interface Behaviour extends Pick<Observation['evidence'][number], 'polarity' | 'origin'> {
-  /** In the model's words. They are screened, but not stored. */
+  /** The model's words, which are screened but not stored. */
   content: string
   topic: string
   provenance: string
@@ -70,7 +70,7 @@ const MAX_LESSON_LENGTH = 300
 /** How much of a memory the model sees that learns: as much as it may write. */
 export const SEEN_LENGTH = 300
 
-/** Or else a text in its place would lose the rest. */
+/** Whether the model that learns has seen all of a memory. Else a text in its place would lose the rest. */
 export function isSeenWhole({ content }: StoredMemory): boolean {
   return content.length <= SEEN_LENGTH
 }
@@ -178,7 +178,7 @@ export class MemoryFormer {
     return { same, forgotten: await isForgotten(store.query, 'memories_forgotten', owner, scopesOf(agentId), barred) }
   }
 
-  /** Never a paused memory: it would stay paused, its old text lost and the new one unused. */
+  /** What a statement replaces. Never a paused memory: it would stay paused, its old text lost and the new one unused. */
   async #predecessor(owner: string, { replaces, kind, subject }: Statement, { scope, agentId }: Target) {
     const hasAspect = kind === 'preference' && subject !== undefined
     if (!replaces && !hasAspect) return undefined
@@ -206,7 +206,7 @@ async function beginHabit(query: Query, owner: string, habitKey: string, behavio
   await insertMemory(query, owner, { ...input, scope, agentId, reviewState: 'unreviewed', habitKey, observation })
 }
 
-/** Nothing when another memory has that content already, or this one was forgotten meanwhile. */
+/** Answers nothing when another memory has that content already, or this one was forgotten meanwhile. */
 async function unlessOvertaken(revision: Promise<{ memory: Memory }>): Promise<Memory | undefined> {
   try {
     return (await revision).memory

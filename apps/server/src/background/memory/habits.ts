@@ -23,7 +23,7 @@ function observationState({ evidence, confirmed }: Observation, now: Date): Habi
   return { dates, status: dates.length > 0 ? 'candidate' : 'inactive' }
 }
 
-/** Not known to be a habit yet, or no longer. */
+/** Whether an observed behaviour is no habit yet, or none any longer. */
 export function isWatched({ habit }: Memory): boolean {
   return habit?.status === 'candidate' || habit?.status === 'inactive'
 }

@@ -40,7 +40,7 @@ export function isBackedBy(record: string | undefined, { content, basis, evidenc
   return record?.includes(evidence) === true && ![content, basis, evidence].some(isSecret)
 }
 
-/** As a model is reminded of it. */
+/** A lesson as a model is reminded of it. */
 export function briefLesson({ id, content }: StoredMemory) {
   return { id, content: head(content, SEEN_LENGTH) }
 }

@@ -54,7 +54,7 @@ export async function selectMemories(query: Query, owner: string, condition: str
   return rows.map(toMemory)
 }
 
-/** Nothing when the scope has that content, or that habit, already. */
+/** Answers nothing when the scope has that content, or that habit, already. */
 export async function insertMemory(query: Query, owner: string, values: MemoryValues) {
   const { columns, expressions, params } = written(values)
   const { rows } = await query<MemoryRow>(
@@ -65,7 +65,7 @@ export async function insertMemory(query: Query, owner: string, values: MemoryVa
   return rows.map(toMemory)[0]
 }
 
-/** Nothing when the row is gone or fails `condition`. Content that the scope has already is a unique violation. */
+/** Answers nothing when the row is gone or fails `condition`. Content that the scope has is a unique violation. */
 export async function updateMemory(query: Query, owner: string, id: string, values: MemoryValues, condition = 'true') {
   const { columns, expressions, params } = written(values)
   const { rows } = await query<MemoryRow>(

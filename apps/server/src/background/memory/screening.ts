@@ -21,17 +21,17 @@ export function verifiedQuote(text: string, quote: string): boolean {
   return quote !== '' && text.includes(quote) && personalText(text).includes(quote)
 }
 
-/** Not 是 or 可以, which may answer a question. */
+/** 是 and 可以 are no courtesies: they may answer a question. */
 const COURTESIES =
   /(?:好的|好嘞|知道了?|明白了?|了解了?|收到|谢谢你?|多谢|谢|辛苦了?|哈|晚安|再见|拜拜|ok(?:ay)?|thanks?(?:you)?|thx)[啊呀啦哦呢]*/gi
 
-/** Nothing, thanks and the like. */
+/** Whether the text says nothing but thanks and the like. */
 export function isCourtesy(text: string): boolean {
   return text.replace(/[^\p{L}\p{N}]/gu, '').replace(COURTESIES, '') === ''
 }
 
 const SECRET_SHAPES = {
-  // Not inside a word: "risk-averse" is no key.
+  // No key begins inside a word, as in "risk-averse".
   vendorKey: /(?<![A-Za-z])(?:sk-|[spr]k_(?:live|test)_|gh[po]_|github_pat_|xox[abpr]-|A[KS]IA|AIza)[\w-]{6}/,
   webToken: /eyJ[\w-]+\.[\w-]{4,}\.[\w-]{4}/,
   hexadecimal: /[0-9a-f]{24}/i,

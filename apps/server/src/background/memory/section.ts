@@ -37,7 +37,7 @@ export async function memorySection(
   return lines.join('\n')
 }
 
-/** Those that fit, with their content cut. */
+/** The memories that fit their budgets, with their content cut. */
 function withinBudget(memories: readonly Memory[]): Memory[] {
   const left = { ...BUDGETS }
   return memories.flatMap((memory) => {

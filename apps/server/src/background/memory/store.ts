@@ -43,12 +43,12 @@ interface MemoriesOptions {
   now?(): Date
 }
 
-/** With an agent, only the scopes that it sees. */
+/** With an agent, an operation finds only the memories that this agent sees. */
 interface SeenBy {
   agentId?: string
 }
 
-/** Without an agent it is the user's own edit. */
+/** A revision without an agent is the user's own. */
 interface Revision extends SeenBy {
   correctionReason?: string
   origin?: MemoryOrigin
@@ -106,7 +106,7 @@ export class Memories {
     return memories.map((memory) => withHabit(memory, now))
   }
 
-  /** What the agent sees that says the same, apart from case and punctuation. */
+  /** The memory that says the same, apart from case and punctuation, if the agent sees one. */
   withWordsKey(owner: string, agentId: string, key: string): Promise<StoredMemory | undefined> {
     return this.#index(owner).withWordsKey(scopesOf(agentId), key)
   }
@@ -193,7 +193,7 @@ export class Memories {
     })
   }
 
-  /** Its words are wiped at once and never learned again. The empty row goes with `purgeForgotten`. */
+  /** Forgets a memory: its words are wiped at once and never learned again. The empty row goes with `purgeForgotten`. */
   remove(owner: string, id: string, { agentId }: SeenBy = {}): Promise<void> {
     return this.#store.transaction(async (query) => {
       await forgetWords(query, await this.#locked(query, owner, id, agentId))
@@ -219,7 +219,7 @@ export class Memories {
 
   // Whole scopes.
 
-  /** For a cloned agent. The lessons become its own, and undoing a consolidation of the original leaves them alone. */
+  /** Copies an agent's memories for its clone, whose lessons an undone consolidation of the original leaves alone. */
   copyScope(owner: string, from: string, to: string): Promise<void> {
     const same = `content, provenance, enabled, review_state, kind, subject, digest, created_at, origin, corrections,
       observation, habit_key`
@@ -273,7 +273,7 @@ export class Memories {
   }
 }
 
-/** Given the best first. The vital ones lead, so that they don't fall to a prompt's budget. */
+/** Takes the facts best first. The vital ones lead, so that they don't fall to a prompt's budget. */
 function chosenFacts(facts: readonly Memory[]): Memory[] {
   const vital = facts.filter(isVital).slice(0, RETRIEVED.vitalFacts)
   const secrets = facts.filter(isConfidential).slice(0, RETRIEVED.secrets)

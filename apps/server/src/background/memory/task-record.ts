@@ -18,7 +18,7 @@ export interface LessonInput {
 }
 
 const labels = zhCN.memory.lessons.record
-/** For the heading of the steps and the line that says how many are left out. */
+/** What the heading of the steps takes, and the line that says how many are left out. */
 const RESERVE = 20
 
 /** Only steps are left out to keep the budget, from the middle. */

@@ -33,12 +33,12 @@ interface MemoryToolsOptions extends Pick<ToolContext, 'owner' | 'agentId'> {
 const texts = zhCN.memory
 const MAX_LISTED = 100
 const MAX_LISTED_LENGTH = 500
-/** Of so few, all that they say. */
+/** So many memories are listed with all that they say. */
 const MAX_WHOLE = 5
 
 const memoryTool = refusableTool(MemoryRefusedError, MemoryNotFoundError)
 
-/** By owner, across all turns and tasks: an edit is decided on the memory as it was read just before. */
+/** An owner's changes, in all turns and tasks, wait for each other: an edit goes by what was read just before. */
 const changes = new SerialQueues()
 
 const text = z.string().min(1).max(2000)
@@ -47,7 +47,7 @@ const rememberSchema = z.object({ content: text, ...placing.shape })
 const rememberFactSchema = z.object({ text, ...placing.shape })
 const idSchema = z.object({ id: z.string().min(1).max(128) })
 const updateSchema = idSchema.extend({
-  // As long as the memory may be, or an edit would have to cut it.
+  // With less than a memory may have, an edit would have to cut it.
   content: z.string().min(1).max(MAX_CONTENT_LENGTH).optional(),
   enabled: z.boolean().optional(),
   correctionReason: z.string().trim().min(1).max(500).describe(texts.tools.correctionReason).optional(),
@@ -136,7 +136,7 @@ export function memoryTools(options: MemoryToolsOptions): ToolDefinition[] {
   ]
 }
 
-/** Without it, the model takes what it has searched under another name for something it was never told. */
+/** Without this note, the model takes what it has searched under another name for something it was never told. */
 function noneOf(total: number): string {
   return `没有找到包含这些词的记忆，但一共有 ${total} 条。可以换个说法、少用几个词再试，或者不填 search，全部列出来看。`
 }

@@ -33,7 +33,7 @@ export const memoryOriginSchema = z.object({
   messageId: z.string().min(1),
   runId: z.string().min(1),
   quote: z.string().min(1).max(1000),
-  /** Of the text that the quote supported, so that a later change of it shows. */
+  /** The hash of the text that the quote supported, so that a later change of it shows. */
   contentHash: z.string().regex(/^[0-9a-f]{64}$/),
   /** The turn bears the memory out, but isn't where it came from. */
   witnessOnly: z.literal(true).optional(),
@@ -165,7 +165,7 @@ function sourceOf({ provenance, reviewState, kind }: StoredMemory): string {
   return reviewState === 'unreviewed' && kind !== 'lesson' ? zhCN.memory.unconfirmed(source) : source
 }
 
-/** For the pages. */
+/** A memory as the pages are shown it. */
 export function toAgentMemory(memory: Memory) {
   const { id, content, reviewState, createdAt, updatedAt, scope, enabled, kind, origin, corrections, habit } = memory
   return {
@@ -185,7 +185,7 @@ export function toAgentMemory(memory: Memory) {
   }
 }
 
-/** It says so, or the model would take the piece for all, and lose the rest when it rewords it. */
+/** The cut content says so, or the model would take the piece for all, and lose the rest when it rewords it. */
 export function shortened(memory: Memory, units: number): Memory {
   const { content } = memory
   if (content.length <= units) return memory
@@ -193,7 +193,7 @@ export function shortened(memory: Memory, units: number): Memory {
   return { ...memory, content: head(content, units) + omission }
 }
 
-/** For a model. */
+/** A memory as a model is shown it. */
 export function memoryView(memory: Memory) {
   const { id, content, kind, scope, enabled, habit } = memory
   return {

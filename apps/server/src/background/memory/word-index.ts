@@ -16,7 +16,7 @@ interface Entry {
   memory: StoredMemory
   version: number
   key?: string
-  /** What the words know it by: adding up scores is much quicker without a visit to each entry. */
+  /** The number by which the words know the entry: adding up scores is much quicker without a visit to each entry. */
   slot: number
 }
 
@@ -34,7 +34,7 @@ export class WordIndex {
   readonly #byWord = new Map<string, number[]>()
   #slots = 0
   #newestFirst: Entry[] = []
-  /** Of the rows that `#newestFirst` was made from. */
+  /** Tells whether the rows are still those that `#newestFirst` was made from. */
   #stamp = stampOf(0, 0)
 
   constructor(query: Query, owner: string) {
@@ -42,7 +42,7 @@ export class WordIndex {
     this.#owner = owner
   }
 
-  /** Those that share the most words with `search` first; equals from new to old. */
+  /** The memories that share the most words with `search` first; equals from new to old. */
   ranked(scopes: readonly string[], search: string): Promise<StoredMemory[]> {
     return this.#use(() => {
       const scores = new Uint32Array(this.#slots)
@@ -127,7 +127,7 @@ function stampOf(count: number, sumOfVersions: number): string {
   return `${count} ${sumOfVersions}`
 }
 
-/** Of two that changed at once, a shared one comes first. */
+/** Newest first. Of two memories that changed at once, a shared one comes first. */
 function byAge(a: StoredMemory, b: StoredMemory): number {
   return (
     b.updatedAt.getTime() - a.updatedAt.getTime() ||

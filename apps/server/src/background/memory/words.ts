@@ -18,7 +18,7 @@ const RUNS = /(\p{Script=Han}+)|(?:(?!\p{Script=Han})[\p{L}\p{N}])+/gu
 
 /**
  * What a text is found by. Chinese has no spaces, so every piece of up to three characters counts as a word.
- * With `among`, only those that it has: a pasted book has millions, which would take seconds to collect.
+ * With `among`, only the words that it has: a pasted book has millions, which would take seconds to collect.
  */
 export function wordsOf(text: string, among?: Pick<Set<string>, 'has'>): Set<string> {
   const words = new Set<string>()

@@ -45,10 +45,10 @@ interface SeenPage {
 
 const SEEN_PAGES: Kind<SeenPage> = 'monitor-pages'
 const MAX_FAILURES = 5
-/** Some 20 hours, if the computer is awake: by then it isn't the network, but the address. */
+/** They take some 20 hours, if the computer is awake: by then it isn't the network, but the address. */
 const MAX_FAILURES_OF_UNKNOWN_NAME = 25
 const MAX_RETRY_MINUTES = 60
-/** In Chromium's words, which the worker passes on. */
+/** Chromium's word for it, which the worker passes on. */
 const UNKNOWN_NAME = 'ERR_NAME_NOT_RESOLVED'
 const NO_NETWORK = /ERR_(INTERNET_DISCONNECTED|NETWORK_CHANGED|NAME_NOT_RESOLVED|ADDRESS_UNREACHABLE|DNS_TIMED_OUT)/
 const texts = zhCN.tasks
@@ -70,7 +70,7 @@ export function monitorRunner(services: CheckServices): TaskRunner {
   }
 }
 
-/** Such a monitor would never ring. One without any price may: what is sold out can come back. */
+/** A monitor of such a page would never ring. That of one without any price may: what is sold out can come back. */
 function refuseOtherCurrencies(text: string): void {
   const [price] = pricesIn(text)
   if (!price || matchesPrice(text, Number.POSITIVE_INFINITY)) return

@@ -155,7 +155,7 @@ export class Monitors {
     throw changedMeanwhile()
   }
 
-  /** For a check at once, with the failures so far forgotten. */
+  /** Queues the task for a check at once, with the failures so far forgotten. */
   async #queue(owner: string, task: Task, expected: Expected<Task>): Promise<boolean> {
     const { notifications, worker } = this.#options
     await notifications.notifyOf(owner, task, task.state.notice)

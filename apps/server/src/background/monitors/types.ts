@@ -15,7 +15,7 @@ export interface Monitor extends MonitorInput {
   agentId: string
   /** "stopped" is final. */
   status: 'active' | 'paused' | 'stopped'
-  /** For the user. It is the task's `nextRunAt` that the worker goes by. */
+  /** Shown to the user. The worker goes by the task's `nextRunAt`. */
   nextCheckAt: string
   checks: number
   lastCheckedAt?: string

@@ -28,7 +28,7 @@ export function fingerprint(content: string): string {
   return sha256Hex(content).slice(0, 16)
 }
 
-/** None when a model would have nothing to do. Only what the agent formed itself, and nobody has reviewed, is touched. */
+/** No agenda when a model would have nothing to do. Only what the agent formed, and nobody has reviewed, is touched. */
 export async function agendaOf({ agentId, live, runs, tasks, findTask }: Stock): Promise<Agenda | undefined> {
   const completed = runs.filter(({ status }) => status === 'done' || status === 'unchanged' || status === 'undone')
   const since = Math.max(0, ...completed.map(({ at }) => (at ? Date.parse(at) : 0)))

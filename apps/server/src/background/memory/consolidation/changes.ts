@@ -48,7 +48,7 @@ class ConsolidationLater extends AppError {
 }
 
 const UNREVIEWED = `review_state = 'unreviewed'`
-/** Nobody has touched it since the plan was made. */
+/** Finds a memory only if nobody has touched it since the plan was made. */
 const AS_SEEN = `id = $4 and content = $5 and deleted_at is null and enabled and ${UNREVIEWED}`
 
 /** Answers the new memories, in the plan's order. */
@@ -96,7 +96,7 @@ export async function applyConsolidation(
   return [...created.values()]
 }
 
-/** Nothing when the run changed nothing, was undone already, or is too old. What the user has reviewed since, stays. */
+/** Answers nothing for a run that changed nothing, was undone or is too old. What the user has reviewed since, stays. */
 export async function undoConsolidation(
   query: Query,
   owner: string,
@@ -129,7 +129,7 @@ export async function undoConsolidation(
   return { removed, restored, unverified }
 }
 
-/** Unless the user has kept its replacement, or the same has been saved again. */
+/** Puts a retired memory back, unless the user has kept its replacement or has saved the same again. */
 const RESTORE = `update memories_v2 old set deleted_at = null, updated_at = now(), digest = ${digestOf('content')},
     enabled = coalesce((retired->>'enabled')::boolean, true), retired = null
   where id = $4 and not exists (

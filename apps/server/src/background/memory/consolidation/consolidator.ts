@@ -83,7 +83,7 @@ export class MemoryConsolidator {
     await this.#round.running?.catch(() => {})
   }
 
-  /** Latest first. */
+  /** The runs, latest first. */
   async list(owner: string, agentId?: string): Promise<Consolidation[]> {
     const { store } = this.#with
     const runs = agentId
@@ -92,7 +92,7 @@ export class MemoryConsolidator {
     return runs.sort((a, b) => Date.parse(b.startedAt) - Date.parse(a.startedAt))
   }
 
-  /** Nothing when there is nothing to undo. Fails with 409 while a later run builds on this one. */
+  /** Answers nothing when there is nothing to undo. Fails with 409 while a later run builds on this one. */
   undo(owner: string, id: string): Promise<Undone | undefined> {
     return this.#with.store.transaction((query) => undoConsolidation(query, owner, id, this.#now()))
   }

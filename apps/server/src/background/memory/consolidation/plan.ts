@@ -27,9 +27,9 @@ type Seen = Pick<StoredMemory, 'id' | 'content'>
 export interface Facts {
   /** The lessons to be checked. */
   checks: readonly StoredMemory[]
-  /** Those to be merged. */
+  /** The episodes that may be merged: none while there are few. */
   episodes: readonly StoredMemory[]
-  /** By task id. */
+  /** Each task's record, by its id. */
   records: ReadonlyMap<string, string>
   /** All of the agent's own scope. */
   live: readonly StoredMemory[]
@@ -58,7 +58,7 @@ type Reply = z.output<typeof replySchema>
 /** Whether a new text may be written. One that may, takes its words: a second with the same may not. */
 type Admit = (content: string) => boolean
 
-/** None when it would leave more lessons or episodes than there are, or longer ones: memory must not bloat. */
+/** No plan when it would leave more lessons or episodes than there are, or longer ones: memory must not bloat. */
 export function planOf(given: Record<string, unknown>, facts: Facts): Plan | undefined {
   const reply = replySchema.parse(given)
   const taken = new Set([...facts.forgottenKeys, ...facts.live.map(({ content }) => wordsKey(content))])

@@ -137,6 +137,14 @@ describe('on time', () => {
     expect(await tasks()).toHaveLength(2)
   })
 
+  test('a single reminder is not told again when the clock is set back by some seconds after it', async () => {
+    const { bench, tasks } = await withRoutine({ inMinutes: 60 })
+    await bench.routineRuns.fireDue(inMinutes(60.1))
+    await bench.routineRuns.keepSchedules(inMinutes(59.9))
+    await bench.routineRuns.fireDue(inMinutes(60.1))
+    expect(await tasks()).toHaveLength(1)
+  })
+
   test('a single reminder that is late knows when it was due', async () => {
     const { bench, routine, tasks } = await withRoutine({ inMinutes: 5, tz: 'Asia/Shanghai' })
     await bench.routineRuns.fireDue(inMinutes(2 * 24 * 60))

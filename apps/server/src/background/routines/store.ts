@@ -162,14 +162,15 @@ export class Routines {
 
   /**
    * Takes back what happened while the clock was ahead. Single runs that were told before their day are due again then, a
-   * millisecond later, since their first task has the key of that time. Old mails are no news to a routine made "later".
+   * millisecond later, since their first task has the key of that time. Told some minutes early, they have been heard.
+   * Old mails are no news to a routine made "later".
    */
   async undoFuture(now: Date): Promise<void> {
     await this.#store.query('update routines set created_at = $1 where created_at > $1', [now])
     await this.#store.query(
       `update routines set enabled = true, last_run_at = null,
          run_at = run_at + interval '1 millisecond', next_run_at = run_at + interval '1 millisecond'
-       where cron = '' and not enabled and run_at > $1 and last_run_at > greatest($1, run_at)`,
+       where ${FIRED_ONCE} and run_at > $1::timestamptz + interval '10 minutes'`,
       [now],
     )
   }

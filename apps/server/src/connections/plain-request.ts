@@ -12,10 +12,10 @@ export const NAMED = '\uFFFC'
 export const ADDRESS_END = String.raw`/?(?![\w/%#=&~+:@-]|[.?]\w)`
 
 const REQUESTS = [
-  '重装|(?<!的\\s*)安装|装上|装好|装|导入|导进来|导过来|接入|接上|[连接]一下|添加|加上|加入|加|迁移|[带搬拿]过来|连上|用上',
+  '重装|(?<!的\\s{0,9})安装|装上|装好|装|导入|导进来|导过来|接入|接上|[连接]一下|添加|加上|加入|加|迁移|[带搬拿]过来|连上|用上',
   // "这个连接 https://…" and "更新：https://…" ask for nothing.
-  '(?<![个的条份些]\\s*)(?:连接|更新|升级)(?!\\s*[:：])|(?:连接|更新|升级)(?=\\s*(?:一下|上|吧|到))',
-  `(?<!\\b(?:the|this|that|an?|my)\\s+(?:${NAMED}\\s*)?)\\b(?:install|add|import|set up|setup|connect(?: to)?|update|upgrade)\\b(?!:)`,
+  '(?<![个的条份些]\\s{0,9})(?:连接|更新|升级)(?!\\s*[:：])|(?:连接|更新|升级)(?=\\s*(?:一下|上|吧|到))',
+  `(?<!\\b(?:the|this|that|an?|my)\\s{1,9}(?:${NAMED}\\s{0,9})?)\\b(?:install|add|import|set up|setup|connect(?: to)?|update|upgrade)\\b(?!:)`,
 ]
 const POLITENESS = [
   '请|麻烦[你您]?|劳驾|拜托[你您]?了?|谢谢[你您]?了?|多谢|辛苦[你您]?了|[你您]好|好的|帮我|帮忙|[给替为]我|我想要?|我要',

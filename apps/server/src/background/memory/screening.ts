@@ -33,7 +33,7 @@ export function isCourtesy(text: string): boolean {
 const SECRET_SHAPES = {
   // No key begins inside a word, as in "risk-averse".
   vendorKey: /(?<![A-Za-z])(?:sk-|[spr]k_(?:live|test)_|gh[po]_|github_pat_|xox[abpr]-|A[KS]IA|AIza)[\w-]{6}/,
-  webToken: /eyJ[\w-]+\.[\w-]{4,}\.[\w-]{4}/,
+  webToken: /(?<![\w-])eyJ[\w-]+\.[\w-]{4,}\.[\w-]{4}/,
   hexadecimal: /[0-9a-f]{24}/i,
   longNumber: /\d(?:-?\d){9}|\d(?: ?\d){9}/,
   mobileNumber: /(?<!\d)1[3-9]\d(?:[ -]?\d{4}){2}(?!\d)/,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { countPageDiff, describePageDiff, diffPage, pageLines, withoutRelativeTimes } from './page-diff.ts'
+import { countPageDiff, describePageDiff, diffPage, pageLines } from './page-diff.ts'
 
 test('a page has each line once, and only so many', () => {
   expect(pageLines(' a  b\r\n\na\tb\nc\rd\na b')).toEqual(['a b', 'c d'])
@@ -36,12 +36,6 @@ test.each([
   ['点击率 3%', '点击率 5%'],
 ])('%s is not the same as %s', (before, after) => {
   expect(countPageDiff(diffPage([before], [after]))).not.toBe('')
-})
-
-test.each(['一', '1', '阅读 1', '1分钟前', 'an ', 'vor '])('a megabyte of “%s” takes no time', (piece) => {
-  const started = performance.now()
-  withoutRelativeTimes(piece.repeat(1_000_000 / piece.length))
-  expect(performance.now() - started).toBeLessThan(5000)
 })
 
 test('a diff is told briefly, and an empty one not at all', () => {

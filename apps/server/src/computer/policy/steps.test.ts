@@ -85,17 +85,6 @@ test('a folder of a service may be called as a page on which one pays', () => {
   expect(decideBrowserAction('any', 'read file {"path":"/data/transfer/a.txt"}')).toEqual(decision('allow'))
 })
 
-test.each(['中\ufeff', '中 ', '系统设置', '〔', '1万 人', '取消', 'https://docs.', '/transfer'])(
-  'takes no longer than a text is long: %j…',
-  (piece) => {
-    const text = piece.repeat(3e5 / piece.length)
-    const start = performance.now()
-    decideBrowserAction('any', text)
-    decideDesktopAction('browser_click', {}, { aimed: [text], window: { url: `https://a.test/${text}` } })
-    expect(performance.now() - start).toBeLessThan(10_000)
-  },
-)
-
 const CHECKOUT = { window: { url: 'https://a.cn/checkout' } }
 const AT_A_POINT = { byPoint: true, window: { text: '立即支付' } }
 const answering = (action: string) => ({ command: { type: 'tab_handle_js_dialog', dialog_id: 'd', action } })

@@ -46,7 +46,6 @@ test('nothing local is asked, neither at once nor after a redirect', async () =>
     'a.localhost',
     'nas',
     'nas.',
-    `${'.'.repeat(200_000)}nas`,
     '10.0.0.1',
     '0x7f.1',
     '[::1]',

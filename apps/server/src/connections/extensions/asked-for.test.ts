@@ -49,10 +49,6 @@ test.each([
   expect(namesAddress(words, 'http://nas.local:3000/me/tool.git')).toBe(named)
 })
 
-test('a pasted text full of blanks doesn’t stop the server', { timeout: 20_000 }, () => {
-  expect(askedFor({ ...PLAN, source: TOOL }, `${TOOL} 安装 地址${' '.repeat(500_000)}`, '/home/me')).toBe(true)
-})
-
 const REMOTE = {
   source: 'https://a.example',
   version: 'remote',

@@ -88,8 +88,8 @@ function valuesIn(text: string, announced: Announced): string[] {
 
 function patternOf({ keyWord, value }: Announced): RegExp {
   const typed = (value: string) => `(${REFERRED}|(?!${PLACEHOLDER})${value})`
-  const sign = '(?:[是为]?\\s*[:：=]\\s*["\'`“「]?|[是为]\\s*["\'`“「])'
-  // The question mark of "key 是 sk-1 吗?" is the sentence's.
+  const sign = '(?:(?:[是为]\\s*)?[:：=]\\s*["\'`“「]?|[是为]\\s*["\'`“「])'
+  // The question mark of "key 是 sk-1?" is the sentence's.
   const spoken = `[是为]\\s*${typed(`${value}(?<!\\?)`)}`
   return new RegExp(`(?:${keyWord})["'\`]?\\s*(?:${sign}${typed(value)}|${spoken})`, 'gi')
 }

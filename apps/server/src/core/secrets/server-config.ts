@@ -14,10 +14,11 @@ export type Save = (value: string, field: string) => Promise<string>
 type Read = (name: string) => Promise<string | undefined>
 
 const FLAG = /^-[\w-]+$/
-const ASSIGNMENT = /^(-[\w-]+|[A-Za-z_]\w*)=(.*)$/s
+/** One after the other: "--env=API_KEY=…" has two. */
+const ASSIGNED_NAMES = /(-[\w-]+|[A-Za-z_]\w*)=/gy
 const HEADER = /^([A-Za-z][\w-]*):\s*(.*)$/s
 const URL_START = /^https?:\/\//i
-const QUERY_PARAMETER = /[?&]([^&#=]+)=([^&#]*)/g
+const QUERY_PARAMETER = /[?&]([^?&#=]+)=([^&#]*)/g
 const URL_PASSWORD = /^(https?:\/\/[^/?#@:]*:)([^/?#]+)(@.*)$/is
 const PATH_SEGMENT = /(?<=\/)[^/?#]+/g
 /** Such as "postgres://user:password@host/db". */
@@ -62,12 +63,18 @@ async function protectArguments(args: readonly string[], save: Save): Promise<st
 }
 
 async function protectArgument(arg: string, save: Save): Promise<string> {
-  const [, name, value = ''] = ASSIGNMENT.exec(arg) ?? []
-  if (name)
-    return `${name}=${await (isSecretField(name) ? protectValue(value, name, save) : protectArgument(value, save))}`
-  const [, header, headerValue = ''] = HEADER.exec(arg) ?? []
+  let start = 0
+  for (const [assigned, name = ''] of arg.matchAll(ASSIGNED_NAMES)) {
+    start += assigned.length
+    if (isSecretField(name)) return arg.slice(0, start) + (await protectValue(arg.slice(start), name, save))
+  }
+  return arg.slice(0, start) + (await protectUnassigned(arg.slice(start), save))
+}
+
+async function protectUnassigned(value: string, save: Save): Promise<string> {
+  const [, header, headerValue = ''] = HEADER.exec(value) ?? []
   if (header && isSecretField(header)) return `${header}: ${await protectValue(headerValue, header, save)}`
-  return URL_START.test(arg) ? protectUrl(arg, save) : protectNameless(arg, save)
+  return URL_START.test(value) ? protectUrl(value, save) : protectNameless(value, save)
 }
 
 /** A connection string is saved whole: its password may be a word like "postgres", which other texts must keep. */
@@ -113,8 +120,7 @@ function formDecode(text: string): string {
 
 /** True wherever `protectArgument` finds a URL: what was decoded there has to be encoded again. */
 export function holdsUrl(arg: string): boolean {
-  const value = ASSIGNMENT.exec(arg)?.[2]
-  return value === undefined ? URL_START.test(arg) : holdsUrl(value)
+  return URL_START.test(arg.replace(ASSIGNED_NAMES, ''))
 }
 
 /** One pass: a value that looks like a reference is not expanded in its turn. */

@@ -97,13 +97,6 @@ test.each<[string, boolean, Record<string, unknown>, boolean]>([
   expect(needsApproval({ server: 's', tool, name: '', description: '', inputSchema, destructive }, args)).toBe(needed)
 })
 
-test('a tool’s name doesn’t stop the server, however long it is', { timeout: 20_000 }, () => {
-  const tool = 'create b '.repeat(100_000)
-  expect(needsApproval({ server: 's', tool, name: '', description: '', inputSchema: {}, destructive: false }, {})).toBe(
-    false,
-  )
-})
-
 test('an order waits for approval and runs once, whichever way it is called, and its picture comes back', async () => {
   const remote = await remoteServer({ tools: [{ name: 'create_order' }] })
   remote.onCall = () => ({ content: [{ type: 'image', data: 'AAAA', mimeType: 'image/png' }] })

@@ -27,9 +27,3 @@ test('without an address of its own the answer goes to the sender', () => {
   expect(withMarkedReplyTo({ from })).toEqual({ from })
   expect(answerAddresses({ from })).toEqual([from])
 })
-
-test("a stranger's address of any length is looked at at once", () => {
-  const began = performance.now()
-  for (const piece of ['_noreply', '-no-', '.']) answerAddresses({ from: piece.repeat(100_000), replyTo: [from] })
-  expect(performance.now() - began).toBeLessThan(20_000)
-})

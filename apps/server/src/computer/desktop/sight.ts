@@ -26,8 +26,9 @@ export function layoutHash(window: WindowSnapshot): string {
 }
 
 function aimOnPage({ page, dialog }: RunMemory, args: DesktopArguments): Aim {
-  if (dialog && dialogAnswer(args)?.id === dialog.id) return aimAtDialog(dialog, page)
-  if (!page) return { sight: { aimed: [], byPoint: false } }
+  const answered = dialogAnswer(args)
+  if (dialog && answered?.id === dialog.id) return aimAtDialog(dialog, page)
+  if (!page || answered) return { sight: { aimed: [], byPoint: false } }
   const { title, text, url, at } = page
   const elements: Seen['elements'] = {}
   const label = typeof args.n === 'number' ? page.elements.get(String(args.n)) : undefined
@@ -40,10 +41,10 @@ function aimOnPage({ page, dialog }: RunMemory, args: DesktopArguments): Aim {
 
 /** The page read last may be another than the one that asks. */
 function aimAtDialog({ id, type, message, url }: PageDialog, page: PageSnapshot | undefined): Aim {
-  const label = `${type} ${JSON.stringify(head(message, 1000))}`
+  const labelled = (text: string) => `${type} ${JSON.stringify(text)}`
   return {
-    sight: { aimed: [label], byPoint: false, window: { url } },
-    seen: { title: page?.url === url ? page.title : url, url, elements: { [id]: label } },
+    sight: { aimed: [labelled(message)], byPoint: false, window: { url } },
+    seen: { title: page?.url === url ? page.title : url, url, elements: { [id]: labelled(head(message, 1000)) } },
   }
 }
 

@@ -150,11 +150,24 @@ test('browser steps that start together run in order, each judged by the page th
   expect(host.called).not.toContain('browser_click')
 })
 
-test('Enter is judged by its page also in tabs that the run has taken over unread', async () => {
+const command = (type: string, more: object) => ({ command: { type, tab_id: 5, ...more } })
+
+test.each([
+  ['browser_key', { key: 'Enter' }, ['browser_read']],
+  ['browser_call', command('playwright_evaluate', { expression: 'document.forms[0].submit()' }), ['browser_read']],
+  ['browser_call', command('tab_handle_js_dialog', { dialog_id: 'd', action: 'accept' }), ['browser_call']],
+])('%s with %j is judged also in a tab that the run has taken over unread', async (tool, args, looked) => {
   const { host, run } = bench()
   host.page.url = 'https://shop.test/checkout'
-  expect(await run('browser_key', { key: 'Enter' })).toEqual({ error: `asks: ${zhCN.policy.payment}` })
-  expect(host.called).toEqual(['browser_read'])
+  const dialog = {
+    id: 'd',
+    type: 'confirm',
+    message: `${'须知'.repeat(600)}确认支付 ¥888 吗？`,
+    url: 'https://shop.test/',
+  }
+  host.answers.browser_call = () => answer(JSON.stringify({ dialog }))
+  expect(await run(tool, args)).toEqual({ error: `asks: ${zhCN.policy.payment}` })
+  expect(host.called).toEqual(looked)
 })
 
 test('a task waits five minutes for Chrome, and is told that it has to be open', async () => {

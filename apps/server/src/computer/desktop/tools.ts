@@ -14,7 +14,7 @@ import { log } from '#core/log/index.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { decideDesktopAction } from '../policy/steps.ts'
+import { decideDesktopAction, dialogAnswer } from '../policy/steps.ts'
 import type { DesktopLease } from './lease.ts'
 import { imagesOf, resultParts, resultText } from './results.ts'
 import { namedWindow } from './run-memory.ts'
@@ -47,8 +47,8 @@ interface NeedsConsent {
 const SCREEN_TYPING = ['computer_type', 'computer_set_value', 'computer_key']
 const SCREEN_ACTIONS = [...SCREEN_TYPING, 'computer_click', 'computer_scroll', 'computer_drag']
 const PAGE_ACTIONS = ['browser_click', 'browser_type', 'browser_set_value', 'browser_select']
-/** These need no element numbers, but the policy and the approved step go by their page's address. */
-const PAGE_INPUTS = ['browser_key', 'browser_click_point']
+/** These need no element numbers, but the policy and the approved step go by their page's address or question. */
+const PAGE_INPUTS = ['browser_key', 'browser_click_point', 'browser_call']
 
 /** When they can't be listed, a task goes without them. A chat gets the failure, to tell its model of. */
 export async function desktopTools(lease: DesktopLease, context: DesktopToolContext): Promise<ToolDefinition[]> {
@@ -106,7 +106,10 @@ async function takeAim({ lease, context, tool, args }: Step): Promise<Aim | { er
   const inWindow = SCREEN_ACTIONS.includes(tool) || tool === 'computer_batch'
   if (aim.seen) return aim
   if (PAGE_INPUTS.includes(tool)) {
-    await lease.lookPage(context.signal)
+    if (dialogAnswer(args)) {
+      const { tab_id } = Object(args.command)
+      await lease.call('browser_call', { command: { type: 'tab_get_js_dialog', tab_id } }, context.signal)
+    } else await lease.lookPage(context.signal)
     return lease.sight(tool, args)
   }
   if (!onPage && !inWindow) return aim

@@ -41,8 +41,8 @@ withEngine('a command can’t lock the next one out of the workspace', async () 
 
 withEngine('the file program answers as the user’s own computer does, and follows no link', async () => {
   const { exec, ask } = await started()
-  await exec(`ln -s /tmp out; ln -s run.sh link; mkfifo pipe; printf '\\xff' >binary; head -c 262145 /dev/zero >big
-    printf '\\xd7\\xe2\\xbd\\xf0' >gbk; printf 'f\\xfcr' >western; echo 'raise SystemExit(1)' >json.py; install -m 755 /dev/null run.sh`)
+  await exec(`ln -s /tmp out; ln -s run.sh link; mkfifo pipe; head -c 262145 /dev/zero >big
+    printf '\\xd7\\xe2' >gbk; echo 'raise SystemExit(1)' >json.py; install -m 755 /dev/null run.sh`)
   expect(await ask('mkdir', 'a/文 件/')).toEqual({ path: '/workspace/a/文 件' })
   await ask('write', 'a/b', { text: '1' })
   await ask('write', 'run.sh', { text: 'echo 你好\n' })
@@ -50,8 +50,7 @@ withEngine('the file program answers as the user’s own computer does, and foll
     { path: '/workspace/run.sh', text: 'echo 你好\n' },
     { stdout: '你好\n' },
   ])
-  expect(await ask('read', 'gbk')).toMatchObject({ encoding: 'gb18030', text: '租金' })
-  expect(await ask('read', 'western')).toMatchObject({ encoding: 'windows-1252', text: 'für' })
+  expect(await ask('read', 'gbk')).toEqual({ path: '/workspace/gbk', base64: '1+I=' })
   expect(await ask('list', 'a')).toMatchObject({
     entries: [{ type: 'directory' }, { name: 'b', path: '/workspace/a/b', type: 'file', size: 1 }],
   })
@@ -60,7 +59,7 @@ withEngine('the file program answers as the user’s own computer does, and foll
   expect(Object(await ask('read_pdf', 'a.pdf')).base64 === base64).toBe(true)
 
   const refused = {
-    read: ['link', 'pipe', 'binary', 'big', 'a', '../etc/passwd'],
+    read: ['link', 'pipe', 'big', 'a', '../etc/passwd'],
     write: ['link', 'out/x', 'a', 'missing/x'],
     mkdir: ['out/x', 'big'],
     list: ['out'],

@@ -3,7 +3,6 @@
 import base64
 import json
 import os
-import re
 import stat
 import sys
 import uuid
@@ -87,24 +86,12 @@ def pdf(content):
     return content
 
 
-# Accented letters mostly stand alone, among more plain ones; a Chinese character is two bytes.
-def is_western(content):
-    accented = re.findall(rb"[\x80-\xff]+", content)
-    alone = [run for run in accented if len(run) == 1]
-    mostly_plain = len(b"".join(accented)) * 2 < len(content)
-    return mostly_plain and len(alone) * 2 > len(accented) and not re.search(rb"[\0-\x08\x0e-\x1f\x7f\x81\x8d\x8f\x90\x9d]", content)
-
-
-# Old Chinese files are in GBK, which is a part of GB 18030, German ones in Windows-1252. Both are guesses, so they are told.
+# What isn't UTF-8 goes as it is: the server finds out what it is in.
 def decoded(content):
-    for mark, encoding in ((b"\xff\xfe", "utf-16le"), (b"\xfe\xff", "utf-16be")):
-        if content.startswith(mark):
-            return {"encoding": encoding, "text": content[2:].decode(encoding, "replace")}
     try:
         return {"text": content.decode("utf-8-sig")}
     except UnicodeDecodeError:
-        encoding = "windows-1252" if is_western(content) else "gb18030"
-        return {"encoding": encoding, "text": content.decode(encoding)}
+        return {"base64": base64.b64encode(content).decode()}
 
 
 def answer(request):

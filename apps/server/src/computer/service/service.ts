@@ -4,6 +4,7 @@ import type { CodexRuntime } from '#chat/codex/runtime.ts'
 import type { ServerConfig } from '#core/config.ts'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
+import { encodingOf } from '#core/util/encoding.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { screenshotFolder } from '../desktop/screenshots.ts'
 import type { HostComputerBackend } from '../host/backend.ts'
@@ -196,10 +197,14 @@ export class ComputerService {
   }
 
   async read(owner: string, path: string): Promise<FileContent> {
-    const content = await this.#file<FileContent & { encoding?: string }>(owner, { operation: 'read', path })
-    // A remote computer names it, and leaves the words to us.
-    if (!('text' in content) || !content.encoding) return content
-    return { path: content.path, message: hostTexts.otherEncoding(path, content.encoding), text: content.text }
+    const content = await this.#file<FileContent | { path: string; base64: string }>(owner, { operation: 'read', path })
+    if (!('base64' in content)) return content
+    // A remote computer gives what isn't UTF-8 as it is.
+    const bytes = Buffer.from(content.base64, 'base64')
+    const encoding = encodingOf(bytes)
+    if (!encoding) throw new AppError(hostTexts.notText(path), 422)
+    const text = new TextDecoder(encoding).decode(bytes)
+    return { path: content.path, message: hostTexts.otherEncoding(path, encoding), text }
   }
 
   write(owner: string, path: string, text: string): Promise<{ path: string }> {

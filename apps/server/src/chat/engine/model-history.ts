@@ -77,7 +77,7 @@ function latestPause(messages: readonly ChatMessage[], latest: number): number {
       isAnswered &&= isTelling
     } else if (role === 'assistant' && metadata?.source !== 'task') {
       lastSaid = message
-      if (!isTelling) isAnswered = isAnswer(message) && !hasFailed(message)
+      if (!isTelling) isAnswered = isAnswer(message)
     }
   }
   return isTelling ? latest : pause
@@ -112,11 +112,6 @@ function resultsIn({ role, content, metadata }: ChatMessage): string | undefined
 /** A notice of background results whose turn is over, as `relevantHistory` leaves it. */
 export function isPastNotice({ metadata, content }: ChatMessage): boolean {
   return metadata?.kind === 'system' && typeof content === 'string' && content.startsWith(RESULTS)
-}
-
-/** The turn that ended with this message. */
-function hasFailed({ metadata }: ChatMessage): boolean {
-  return metadata?.kind === 'error' || metadata?.failure !== undefined
 }
 
 /**

@@ -46,8 +46,6 @@ export interface MessageMetadata {
   category?: string
   detail?: string
   code?: string
-  /** On the last message of a result turn that has failed. The user has asked for nothing, so they read no error. */
-  failure?: { category: string; detail: string }
   /** Whoever appends a message may add markers to find it by. */
   [marker: string]: unknown
 }

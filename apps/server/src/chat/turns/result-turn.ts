@@ -7,7 +7,6 @@ import { sentMessages } from '../engine/conversation/tools/send-message.ts'
 import { textOf } from '../messages/content.ts'
 import { type ChatMessage, returnedTasks } from '../messages/types.ts'
 import type { SentMessage } from '../threads/types.ts'
-import { errorMessage, type Failure } from './closing.ts'
 import type { NewTurn } from './turn-records.ts'
 
 export const isCalledOff = (status: unknown) => status === 'paused' || status === 'cancelled'
@@ -55,12 +54,4 @@ export function delivered(
 function toldByLastTurn(messages: readonly ChatMessage[]): ReadonlySet<unknown> {
   const begun = messages.findLastIndex(({ role }) => role === 'user')
   return new Set(messages.slice(begun + 1).flatMap((message) => (returnedTasks(message) ? [message.content] : [])))
-}
-
-/** How the thread keeps a failure. Of a result turn only later turns are to know: the user has asked for nothing. */
-export function withFailure({ taskIds }: NewTurn, messages: ChatMessage[], failure: Failure): ChatMessage[] {
-  const last = messages.at(-1)
-  if (!taskIds || !last) return [...messages, errorMessage(failure)]
-  const { category, message: detail } = failure
-  return messages.with(-1, { ...last, metadata: { ...last.metadata, failure: { category, detail } } })
 }

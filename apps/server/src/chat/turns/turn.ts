@@ -14,10 +14,10 @@ import { withTimes } from '../threads/message-lists.ts'
 import type { PersistOptions } from '../threads/runs.ts'
 import type { Threads } from '../threads/store.ts'
 import type { Run, SettledTurn, ThreadHead, TurnRecord } from '../threads/types.ts'
-import { closeRun, type Ending, type Failure, failureOf } from './closing.ts'
+import { closeRun, type Ending, errorMessage, type Failure, failureOf } from './closing.ts'
 import { actionsNamed, setContinuationStatus } from './continued-approvals.ts'
 import { owesResult } from './owed.ts'
-import { delivered, hasCalledOffTask, withFailure } from './result-turn.ts'
+import { delivered, hasCalledOffTask } from './result-turn.ts'
 import { type PreparedTurn, runTurn, turnHistory } from './run-turn.ts'
 import { Transcript } from './transcript.ts'
 import { type NewTurn, newTurn, type TurnRecords } from './turn-records.ts'
@@ -270,10 +270,9 @@ export class Turn {
     await setContinuationStatus(this.#services, owner, this.record, CONTINUATION[outcome])
 
     const said = delivered(this.record, await this.#withReceipts(closed.messages), base.messages)
-    const messages = withTimes(
-      failure ? withFailure(this.record, said.messages, failure) : said.messages,
-      () => run.createdAt,
-    )
+    // Of a result turn that has failed the user reads nothing: they have asked for nothing.
+    const report = failure && !this.record.taskIds ? [errorMessage(failure)] : []
+    const messages = withTimes([...said.messages, ...report], () => run.createdAt)
     this.#audience.send({ type: EventType.MESSAGES_SNAPSHOT, messages: await this.#audience.show(messages) })
 
     // What a result turn finds is the agent's to tell or not. The thread goes on owing what it owed before.

@@ -29,7 +29,8 @@ function mailboxes(header: string): string[][] {
 
 /** `"boss@corp.com"@evil.com` is a mailbox at evil.com. */
 function withoutQuotedLocalParts(mailbox: string): string {
-  return mailbox.replace(QUOTED, (quoted, at: number) => (mailbox.includes('@', at + quoted.length) ? ' ' : quoted))
+  const lastAt = mailbox.lastIndexOf('@')
+  return mailbox.replace(QUOTED, (quoted, start: number) => (lastAt >= start + quoted.length ? ' ' : quoted))
 }
 
 /** Comments nest, and a parenthesis in quotes or after a backslash opens none. */

@@ -2,7 +2,7 @@
 import type { ProposalData } from '@assistant/domain/proposals'
 import { sha256Hex } from '#core/util/hash.ts'
 import { isRecord } from '#core/util/json.ts'
-import { head } from '#core/util/text.ts'
+import { head, tail } from '#core/util/text.ts'
 import { dialogAnswer, type Sight } from '../policy/steps.ts'
 import type { PageDialog, RunMemory } from './run-memory.ts'
 import { elementNumber, layoutOf, type PageSnapshot, type WindowSnapshot } from './snapshots.ts'
@@ -42,9 +42,10 @@ function aimOnPage({ page, dialog }: RunMemory, args: DesktopArguments): Aim {
 /** The page read last may be another than the one that asks. */
 function aimAtDialog({ id, type, message, url }: PageDialog, page: PageSnapshot | undefined): Aim {
   const labelled = (text: string) => `${type} ${JSON.stringify(text)}`
+  const shown = message.length > 1000 ? `${head(message, 500)}…${tail(message, 500)}` : message
   return {
     sight: { aimed: [labelled(message)], byPoint: false, window: { url } },
-    seen: { title: page?.url === url ? page.title : url, url, elements: { [id]: labelled(head(message, 1000)) } },
+    seen: { title: page?.url === url ? page.title : url, url, elements: { [id]: labelled(shown) } },
   }
 }
 

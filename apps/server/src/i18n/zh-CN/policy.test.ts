@@ -45,6 +45,11 @@ test.each<[string, Parameters<typeof policy.desktopTitle>, string]>([
     ],
     '在网页里：确认「confirm "付款？"」（收银台）',
   ],
+  [
+    'what is paid at the end of a long label',
+    ['browser_click', {}, { elements: { 1: `${'同意'.repeat(60)}并支付 ¥888` } }],
+    `在网页里：点击「${'同意'.repeat(25)}…${'同意'.repeat(21)}并支付 ¥888」`,
+  ],
   ['coordinates at the left edge', ['computer_click', { x: 0, y: 40 }], '在本机桌面：点击坐标 (0, 40)'],
   [
     'the URL of a page without a title',

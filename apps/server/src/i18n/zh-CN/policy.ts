@@ -18,11 +18,17 @@ function shorten(command: string): string {
 
 const isGiven = (value: unknown) => value !== undefined && value !== null && value !== ''
 
+/** A label ends with the row that it is in, and a page's question with what it asks: there stands what is paid. */
+function withBothEnds(label: string): string {
+  const characters = [...label]
+  if (characters.length <= 100) return label
+  return `${characters.slice(0, 50).join('')}…${characters.slice(-50).join('')}`
+}
+
 /** What the screen really showed goes before what the model says it aims at. */
 function stepTarget(args: StepArguments, seen?: SeenView): string {
   const element = [Object.values(seen?.elements ?? {})[0], args.label].find(isGiven)
-  // It ends with the row that it is in, and so with what is paid.
-  if (element !== undefined) return `「${cut(String(element), 100)}」`
+  if (element !== undefined) return `「${withBothEnds(String(element))}」`
   const target = [args.name, args.url].find(isGiven)
   if (target !== undefined) return `「${cut(String(target), 60)}」`
   if (isGiven(args.n)) return `网页元素 [${args.n}]`

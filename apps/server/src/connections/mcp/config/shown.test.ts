@@ -18,6 +18,8 @@ test.each<[string, ...[arg: string, shown: string][]]>([
   ['npx', ['--loglevel', ''], ['silent', ''], [KEY, ''], ['--api-key', ''], ['p@ss', HIDDEN]],
   ['npx', ['-p', ''], [KEY, ''], ['notes', '']],
   ['env', ['uvx', ''], [KEY, '']],
+  ['uvx', ['--from', ''], ['git+https://me:key@git.example/x', `git+https://${HIDDEN}@git.example/x`], ['x', '']],
+  ['deno', ['eval', ''], ['--ext=ts', ''], ['TOKEN=eval(atob("aWQ="))', '']],
   ['docker', ['run', ''], ['--rm', ''], ['-e', ''], ['DB_PASSWORD=p@ss $1', `DB_PASSWORD=${HIDDEN}`], [KEY, '']],
   ['notes-mcp', [KEY, HIDDEN], ['--token', ''], ['p@ss', HIDDEN]],
 ])('of the arguments of %s only keys are hidden: %j', async (command, ...args) => {

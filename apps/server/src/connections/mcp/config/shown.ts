@@ -18,6 +18,8 @@ const ASSIGNED_KEY = /(?<![\w-])(-*[A-Za-z_][\w-]*)=(["']?)[\w.+/-]+={0,2}\2(?=[
 
 /** These run a package or an image that the first plain argument names. */
 const RUNNER = /^(?:npx|npm|pnpm|yarn|bunx?|deno|uvx?|pipx|docker|podman)\b/
+/** The sign-in in a package's address, as in "git+https://me:key@host/notes". */
+const ADDRESS_ACCESS = /(?<=:\/\/)[^/@]+(?=@)/
 const CONTAINERS = /^(?:docker|podman)\b/
 const SUBCOMMAND = /^(?:run|exec|x|dlx|tool)$/
 /** Options whose value isn't the next argument. */
@@ -41,9 +43,11 @@ function shownArguments({ command, args }: LocalEntry, withoutKeys: readonly str
   const inContainer = CONTAINERS.test(basename(words[runner] ?? ''))
   return withoutKeys.map((shown, index) => {
     const [arg = '', previous = ''] = [args[index], args[index - 1]]
-    if (index < behindPackage && shown === referenceTo(HIDDEN)) return arg
-    // `docker run -e` takes a variable.
-    const isCode = (IS_CODE.test(arg) || TAKES_CODE.test(previous)) && !(inContainer && index < behindPackage)
+    if (index < behindPackage && shown === referenceTo(HIDDEN)) return arg.replace(ADDRESS_ACCESS, () => shown)
+    // `docker run -e` takes a variable, and `deno eval` its options before the code.
+    const isCode =
+      ((IS_CODE.test(arg) || TAKES_CODE.test(previous)) && !(inContainer && index < behindPackage)) ||
+      args.slice(0, index).includes('eval')
     return isCode ? codeWithoutKeys(arg) : shown
   })
 }

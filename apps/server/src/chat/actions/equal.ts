@@ -35,7 +35,7 @@ export async function findEqual(
 /** What the user is asked for. A step on the desktop is the same whichever run asks, and however it numbers things. */
 function requestOf({ kind, data }: Proposal): unknown {
   if (kind === 'mcp.call') {
-    // It only names the server on the card, and not every way to a tool knows that name.
+    // `service` only names the server on the card, and not every way to a tool knows that name.
     const { service, ...call } = data
     return parseJson(JSON.stringify(call))
   }

@@ -278,7 +278,7 @@ export class ActionService {
     return task?.status === 'running' || task?.status === 'waiting_approval'
   }
 
-  /** Only for the caller that has claimed the action. */
+  /** To be called only by whoever has claimed the action. */
   async #run(owner: string, action: ActionRecord): Promise<ActionRecord> {
     const outcome = await this.#execute(owner, action)
     const finished = await this.#swap(owner, action.id, { status: 'executing' }, outcome)

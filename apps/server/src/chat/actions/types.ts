@@ -27,7 +27,7 @@ export type ActionRecord = Proposal & {
   target?: object
   targetVersion?: string
   status: ActionStatus
-  /** Of the content. A decision brings it back, so nobody approves other content than was shown. */
+  /** Stands for the content: a decision brings it back, so nobody approves other content than was shown. */
   hash: string
   createdAt: string
   expiresAt: string

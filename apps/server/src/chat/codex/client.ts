@@ -150,7 +150,7 @@ export class CodexClient {
       this.#write({ id, error: { code: METHOD_NOT_FOUND, message: `未接入的 Codex 请求：${method}` } })
       return
     }
-    // Later, so that whoever awaits an earlier answer in the same chunk has gone on first.
+    // The handler runs later, so that whoever awaits an earlier answer in the same chunk has gone on first.
     void nextPass()
       .then(() => handler(params))
       .then(

@@ -99,7 +99,7 @@ export class CodexCommands {
     return running.length
   }
 
-  /** Of several with that id, the newest. */
+  /** The newest of several commands with that id. */
   findRunning(owner: string, id: string): CodexCommand | undefined {
     return [...this.#running.values()].findLast((record) => record.owner === owner && record.value.id === id)
   }

@@ -7,7 +7,7 @@ export interface ToolContext {
   /** The chat's thread, or the one that a task reports back to. It is `taskId` that tells a task from a chat. */
   threadId?: string
   taskId?: string
-  /** Of the routine that started the task. */
+  /** The routine that started the task. */
   routineId?: string
   /** What a family of tools derives its own request keys from. */
   scope: string

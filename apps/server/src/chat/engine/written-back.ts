@@ -19,12 +19,12 @@ interface Edit {
   replace: string
 }
 
-/** By what a model sees of them. */
+/** The lines of a text, by what a model sees of them. */
 type Lines = Map<string, Hidden>
 /** What stands in a line's gaps. `undefined` when it can't be told. */
 type Hidden = readonly string[] | undefined
 
-/** Of a saved key. The user's messages hold it where they typed that key. */
+/** How the name of a saved key begins. It stands in the user's messages where they typed that key. */
 const KEY_NAME = `\${MCP_`
 /** A hidden key, by its number, or the word itself. No text file holds the character. */
 const GAP = /\0(\d+)\0|\[redacted\]/g

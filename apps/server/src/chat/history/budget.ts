@@ -10,9 +10,9 @@ export interface HistoryRoom {
   window?: number
 }
 
-/** Of a window, since our estimate may be too low. */
+/** How much of a window is used, since our estimate may be too low. */
 export const WINDOW_SHARE = 0.9
-/** Of a small window our estimate may leave nothing, where the model still takes some turns. */
+/** Our estimate may leave nothing of a small window, where the model still takes some turns. */
 const LEAST_ROOM = 3000
 const MAX_SUMMARY_TOKENS = 6000
 

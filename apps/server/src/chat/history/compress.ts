@@ -41,9 +41,9 @@ export interface FoldingCollaborators extends SummaryServices {
 }
 
 export interface FoldRequest extends SummaryRequest {
-  /** Of the words that the turn answers. Those may stand before an answer, as after an approval. */
+  /** The id of the words that the turn answers. An answer may follow them already, as after an approval. */
   userMessageId: string
-  /** It has refused this very turn. */
+  /** The provider has refused this very turn. */
   isRefused?: boolean
 }
 

@@ -4,7 +4,7 @@ import type { ChatMessage } from '../messages/types.ts'
 import { summaryReserve } from './budget.ts'
 import { providerHistoryTokens } from './measure.ts'
 
-/** Well below the whole, so that the next fold is a long way off. */
+/** How much of the room the kept messages may fill: not all, so that the next fold is a long way off. */
 const TAIL_SHARE = 0.4
 
 /** Where the user speaks. */

@@ -16,12 +16,12 @@ const KEPT = 1000
 const WHOLE = Symbol('whole result')
 type Result = ChatMessage & { [WHOLE]?: ChatMessage }
 
-/** Of an earlier turn: a page without the numbers of its elements, and an action without what told of its picture. */
+/** A result of an earlier turn: a page without its elements' numbers, an action without what told of its picture. */
 export const pastResult = remembered((result) =>
   shortened(result, (text) => pastPage(text) ?? pastAction(text) ?? text),
 )
 
-/** Of before a pause: only the beginning. A page still has its address and its tab. */
+/** A result from before a pause: only the beginning. A page still has its address and its tab. */
 export const olderResult = remembered((result) => {
   const cut = (text: string) => (text.length > SHORT ? head(text, KEPT) + zhCN.history.olderResult(result.id) : text)
   return shortened(result, (text) => pastPage(text, cut) ?? pastAction(text) ?? cut(text))
@@ -58,7 +58,7 @@ function pastPage(text: string, rewriteBody = (body: string) => body): string | 
   return prefix + JSON.stringify(found.page === found.value ? page : { ...found.value, page }) + suffix
 }
 
-/** On a remote desktop. Nothing for any other text. */
+/** An action on a remote desktop. Nothing for any other text. */
 function pastAction(text: string): string | undefined {
   if (!text.includes('"action":"desktop ')) return undefined
   const { value: answer, prefix = '', suffix = '' } = findJson(text)

@@ -36,7 +36,7 @@ export function holdsPictures(item: Item): boolean {
 
 const sizes = new WeakMap<Item, number>()
 
-/** As they are sent, so 0 says that there are none. Asked of a whole thread before each call of the model. */
+/** The size of its pictures as they are sent, or 0. Asked of a whole thread before each call of the model. */
 export function pictureBytes(item: Item): number {
   const known = sizes.get(item)
   if (known !== undefined) return known

@@ -36,7 +36,7 @@ const MIN_TRANSCRIPT_TOKENS = 500
 /** In characters. A local model reads no more within the time limit. */
 const MAX_READING_LENGTH = 12_000
 const TIMEOUT_MS = 120_000
-/** Of a transcript that its model finds too long. Each time half of the lines are left out. */
+/** How often a transcript that its model finds too long is halved. */
 const MAX_REFUSALS = 3
 
 /** One summary of `previous` and as many of the newest `messages` as its model can read. Fails on an empty answer. */

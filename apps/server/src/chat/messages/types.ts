@@ -54,7 +54,7 @@ interface ClassmateMark {
   runId: string
   agentId: string
   name: string
-  /** Only on the step that closes a hand-off. */
+  /** How the hand-off has ended. Only the step that closes it has this. */
   status?: string
 }
 

@@ -9,7 +9,7 @@ export interface CachedHistory {
   head?: ThreadHead
   runs?: StoredRun[]
   summary?: { latest: (ThreadSummary & { createdAt: string }) | undefined }
-  /** Of the running turn. */
+  /** The running turn's. */
   draft?: WrittenDraft
   /** Runs that the store refused. */
   unsaved: StoredRun[]

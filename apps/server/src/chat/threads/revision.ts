@@ -49,7 +49,7 @@ export function revisionOf(
   return { messages, revised }
 }
 
-/** Once: a commit whose answer was lost is tried again. */
+/** Changes a row only once: a commit whose answer was lost is tried again. */
 export async function reviseRow(query: Query, { seq, messages, growth }: RevisedRow): Promise<void> {
   await query(
     'update runs set messages = $2::jsonb, byte_size = byte_size + $3 where seq = $1 and messages <> $2::jsonb',

@@ -66,7 +66,7 @@ export class Runs {
     this.#cache = cache
   }
 
-  /** Without the events of the earlier runs. */
+  /** Where the thread stands, without the events of its runs. */
   async head(threadId: string): Promise<ThreadHead> {
     if (!this.#cache.rows.has(threadId)) return NO_HEAD
     const known = this.#cache.history(threadId).head
@@ -152,7 +152,7 @@ export class Runs {
       const history = this.#cache.history(threadId)
       const newest = known ? await this.#headOf(threadId, history) : NO_HEAD
       const { run: draft, head: stored } = fromSaved(given, newest, history)
-      // Else the draft would have to hold the whole list.
+      // Changed earlier messages go into their own rows, or the draft would have to hold the whole list.
       const changes = isNext(draft, stored) && beginsWith(stored, draft.messages)
       const { messages, revised } = changes ? this.#revision(owner, stored, draft.messages) : { ...stored, revised: [] }
       const head = { ...stored, messages }

@@ -80,7 +80,7 @@ export function conversationTools({
           updatedAt: localTime(message.updatedAt),
           from: zhCN.history[message.role],
           ...(message.toolName && { tool: message.toolName }),
-          // Else a file would be written back as it was then, without what the user has changed since.
+          // Without the note, a file would be written back as it was then, and the user's changes since would be lost.
           ...(message.role === 'tool' && { note: zhCN.chatTools.readConversationMessagePast }),
           text,
           length: whole.length,

@@ -63,7 +63,7 @@ export interface FoundMessage {
   role: Speaker
   text: string
   toolCalls?: ToolCall['function'][]
-  /** Of a tool result: the tool that gave it. */
+  /** The tool whose result it is, if it is one. */
   toolName?: string
   /** What was said after it, tool results aside. */
   nextMessageId?: string
@@ -136,7 +136,7 @@ export function conversationSearch(store: Pick<Store, 'query'>): ConversationSea
   }
 }
 
-/** As the order in `SEARCH`. */
+/** Whose words count more. `SEARCH` has the same order. */
 const WEIGHT: Record<Speaker, number> = { user: 2, sender: 2, assistant: 1, tool: 0 }
 
 function wordsOf({ text, packed }: Words): string {
@@ -148,7 +148,7 @@ function holdsAll(text: string, terms: readonly string[]): boolean {
   return terms.every((term) => placeOf(term, text))
 }
 
-/** Not looked for in the lowercased text, which may have another length. */
+/** Looks in the text as it stands: the lowercased one may have another length. */
 function placeOf(term: string, text: string): RegExpExecArray | null {
   return new RegExp(howeverWritten(term), 'iu').exec(text)
 }

@@ -128,7 +128,7 @@ export class Threads {
     return this.#store.cleanRecord(owner, messages).map(withTaskIds)
   }
 
-  /** Without reading the messages once more, however large they are. */
+  /** The ids alone, without cleaning all the messages once more. */
   async messageIds(owner: string, threadId: string): Promise<Set<string>> {
     if (!this.getThread(owner, threadId)) return new Set()
     const { messages } = await this.runs.head(threadId)

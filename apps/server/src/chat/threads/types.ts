@@ -109,7 +109,7 @@ export interface TurnRecord {
   threadId: string
   agentId: string
   trigger: Trigger
-  /** Of a result turn. */
+  /** The tasks whose outcome a result turn brings, and their title. */
   taskIds?: string[]
   title?: string
   /** The decided approvals that the turn continues. */
@@ -119,7 +119,7 @@ export interface TurnRecord {
   /** "interjected": stopped, and then followed by words of the user. */
   outcome?: TurnOutcome | 'interjected'
   endedAt?: string
-  /** Only on a turn that a restart cut off: whether the next start still has to think of resuming it. */
+  /** Whether the next start still has to think of resuming it. Only a turn that a restart cut off has one. */
   status?: 'awaiting_resume' | 'closed'
   /** How many turns directly before this one were cut off, with no word of the user since. */
   afterCutOffs?: number
@@ -140,7 +140,7 @@ export interface SettledTurn {
   runId: string
   trigger: Trigger
   outcome: TurnOutcome
-  /** Of the failure that has ended it. */
+  /** The kind of failure that has ended it. */
   category?: string
   owed: boolean
 }

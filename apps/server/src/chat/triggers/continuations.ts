@@ -101,7 +101,7 @@ export class Continuations {
     }
   }
 
-  /** Not left to the settled notices: a message that is being appended holds the thread too, and gives none. */
+  /** The settled notices aren't enough: a message that is being appended holds the thread too, and gives none. */
   #retryWhenFree(threadId: string): void {
     void this.#options.runner.released(threadId).then(() => this.kick())
   }

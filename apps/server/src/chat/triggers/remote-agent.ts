@@ -95,7 +95,7 @@ class Relay {
   }
 }
 
-/** Only the members that the protocol knows. */
+/** A message with only the members that the protocol knows. */
 function wireMessage({ id, role, content, toolCalls, toolCallId, metadata }: ChatMessage) {
   const calls = { ...(toolCalls && { toolCalls }), ...(toolCallId !== undefined && { toolCallId }) }
   return { id, role, content: wireContent(content), metadata, ...calls }

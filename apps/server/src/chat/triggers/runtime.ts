@@ -56,7 +56,7 @@ export function makeRuntime(options: RuntimeOptions): Hono<AppEnv> {
     return remote ?? { run: async (...turn) => (await options.createConversationAgent(owner, profile)).run(...turn) }
   }
 
-  /** Not on connect and stop: a reply that is under way stays within reach after its model was removed. */
+  /** Connect and stop don't ask for this: a reply that is under way stays within reach after its model was removed. */
   const setUp: MiddlewareHandler<AppEnv> = async (c, next) => {
     const problem = await options.setupProblem(c.var.owner)
     return problem ? c.json({ error: problem, message: problem, code: errorCode('GEN', 503) }, 503) : next()

@@ -41,7 +41,7 @@ export function closeRun(run: Pick<Run, 'threadId' | 'runId' | 'events' | 'messa
       waitsForPage = true
       continue
     }
-    // Not random: should the run be closed again from its draft, the result is recognised.
+    // The id isn't random: should the run be closed again from its draft, the result is recognised.
     const messageId = `${runId}:${toolCallId}:closed`
     const content = JSON.stringify({
       status: typeof ending === 'object' ? 'error' : 'stopped',

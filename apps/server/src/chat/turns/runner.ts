@@ -225,7 +225,7 @@ export class PgliteAgentRunner {
     await threads.runs.storeRefused()
   }
 
-  /** For the message snapshots that the runner sends. */
+  /** Sets what pages are shown in the message snapshots that the runner sends. */
   showWith(show: ShowMessages): void {
     this.#show = show
   }

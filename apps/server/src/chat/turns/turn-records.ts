@@ -134,7 +134,7 @@ export class TurnRecords {
     await this.#store.put(owner, RESULT_OWED, { id: threadId, owed })
   }
 
-  /** Of every owner. */
+  /** The open turns of every owner. */
   async open(): Promise<Owned<TurnRecord>[]> {
     const { rows } = await this.#store.query<Owned<TurnRecord>>(
       `select owner, data as value from records where kind = '${TURNS}' and not (data ? 'outcome')`,
@@ -142,7 +142,7 @@ export class TurnRecords {
     return rows
   }
 
-  /** Of every owner, in the order in which they began. */
+  /** The turns of every owner that a start has to think of resuming, in the order in which they began. */
   async awaitingResume(): Promise<Owned<TurnRecord>[]> {
     const turns = await this.#store.scanByStatus(TURNS, ['awaiting_resume'])
     return turns.sort((a, b) => Date.parse(a.value.startedAt) - Date.parse(b.value.startedAt))

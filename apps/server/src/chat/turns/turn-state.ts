@@ -11,7 +11,7 @@ export function endedNormally({ outcome }: TurnRecord): boolean {
   return outcome === 'normal'
 }
 
-/** By anybody, whether or not the user has spoken since. */
+/** Whether anybody has stopped it, also when the user has spoken since. */
 export function wasStopped({ outcome }: TurnRecord): boolean {
   return outcome === 'stopped' || outcome === 'interjected'
 }

@@ -28,7 +28,7 @@ export interface RunRequest {
   agentId: string
   agent: Agent
   input: Omit<RunInput, 'runId'>
-  /** Of the decided approvals that an earlier turn was cut off with, or has failed at. This one goes on with them. */
+  /** The decided approvals that an earlier turn was cut off with, or has failed at. This one goes on with them. */
   approvalIds?: string[]
   /**
    * Awaited before the agent runs, once the turn is on record and would be resumed after a crash. Its failure fails
@@ -56,7 +56,7 @@ interface Audience {
 }
 
 interface TurnEnd {
-  /** Not sent yet: a page takes it to mean that the turn is kept and the thread free. */
+  /** The last event, not sent yet: a page takes it to mean that the turn is kept and the thread free. */
   last: ChatEvent
   /** Absent when the turn came to no run. */
   settled?: SettledTurn

@@ -14,7 +14,7 @@ interface PresentChoicesOptions extends ZovTurn {
 const text = (max: number) => z.string().trim().min(1).max(max)
 
 const { details, sources } = zovOptionSchema.shape
-/** Only a comparison can't do without the last two, and is told so. */
+/** `details` and `sources` may be left out. Only a comparison can't do without them, and is told so. */
 const offeredOption = zovOptionSchema
   .partial({ id: true })
   .extend({ details: details.default([]), sources: sources.default([]) })

@@ -33,7 +33,7 @@ export const agents = {
   rosterDoing: (title: string, runId: string, waiting: boolean) =>
     `${title}（runId：${runId}${waiting ? '，在等用户点审批卡或连接卡，你不要另做一遍' : ''}）`,
 
-  // In the roster's place where the turn does such work.
+  // Stands in the roster's place in a turn that does such work.
   sentToYou:
     '这件活是另一位同学交给你的。带回去的只有你的最后一条回复，卡片带不过去：把要带回的内容完整写在里面，前面说过的也要写。',
 

@@ -216,7 +216,7 @@ export class HandOff {
     const agent = await makeAgent(this.owner, receiver)
     if (this.#ending) return
     if (runner.activity(threadId).running) return this.#awaitTurn()
-    // It went with its agent meanwhile, and a run would make it anew.
+    // The thread went with its agent meanwhile, and a run would make it anew.
     if (!threads.getThread(this.owner, threadId)) throw new ThreadNotFoundError()
 
     const steers = this.#steers

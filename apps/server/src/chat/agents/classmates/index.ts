@@ -168,7 +168,7 @@ export class Classmates {
 
     const handOff = this.#running.get(threadId)
     if (await handOff?.steer(message)) return true
-    // Its result was on the way already.
+    // The hand-off's result was on the way already.
     await handOff?.follow()
     const latest = this.#runs.get(threadId)
     const hasEnded = latest?.status === 'done' || latest?.status === 'error'
@@ -206,7 +206,7 @@ export class Classmates {
     return { sent: true, to: name, runId, receipt: zhCN.agents.sendReceipt(name) }
   }
 
-  /** Cleaned before the cut, which could leave a part of a credential that nothing recognises. */
+  /** The message is cleaned before the cut, which could leave a part of a credential that nothing recognises. */
   #titleOf(owner: string, message: string): string {
     return runTitle(this.#options.store.cleanRecord(owner, message))
   }
@@ -246,7 +246,7 @@ export class Classmates {
     const threadId = data.threadId ?? ''
     const handOff = this.#running.get(threadId)
     if (type === 'action.updated') handOff?.cardChanged()
-    // It names a service, not a thread.
+    // The event names a service, not a thread.
     if (type === 'connection.updated') for (const running of this.#runningOf(owner)) running.cardChanged()
     if (type !== 'run.started') return
 

@@ -19,7 +19,7 @@ interface ToolUse {
   /** A command line, or the text of a patch. */
   command: string
   cwd: string | undefined
-  /** Given for a patch. */
+  /** What a patch changes. Absent for a command. */
   changes?: FileChange[]
   /** Whether Codex can be given another command line to run instead. */
   rewritable?: boolean

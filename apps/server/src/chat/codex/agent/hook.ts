@@ -73,7 +73,7 @@ async function beforeToolUse({ signal, options, gate }: HookServices, payload: P
   // Tools behind MCP, ours among them, ask for consent themselves.
   if (tool.startsWith('mcp__') || !(given || isPatch)) return preToolUse({})
 
-  // Only one of them is judged, and the other might be the one that runs.
+  // Only one of the two commands is judged, and the other might be the one that runs.
   if (other !== given) return deny('一次调用只能带一条命令。')
   const { data: command } = commandSchema.safeParse(given)
   if (command === undefined) return deny('无法识别这条命令，没有执行。')

@@ -7,7 +7,7 @@ import { Denial, type HostAccess } from './host-access.ts'
 
 type Ruling =
   | { verdict: 'allow' }
-  /** Only as `run`, which moves to the Trash what the command would have removed. */
+  /** `run` may take the command's place: it moves to the Trash what that would have removed. */
   | { verdict: 'rewrite'; run: string; cwd: string }
   | { verdict: 'confirm'; reason: string; cwd: string }
 

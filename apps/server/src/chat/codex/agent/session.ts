@@ -104,7 +104,7 @@ export class CodexSession {
       failed: (error) => this.#run?.fail(error),
     })
     this.loopback = loopback
-    // Not before: a program that is being closed may live for seconds, and is to hear why it may do nothing more.
+    // Only when the program has ended: that may take seconds, in which it is to hear why it may do nothing more.
     void this.client.exited.then(loopback.close).catch((error) => backgroundFailure('Codex disconnect cleanup', error))
     const closed = new Error('Codex 已关闭。')
     const kept = this.#runtime.clients.keep(this.client, async () => {

@@ -112,7 +112,7 @@ async function trustedConfiguration(ask: Ask, { client, loopback }: CodexSession
     },
     mcp_servers: {
       ...client.mcpServers,
-      // Else a turn begins without our tools when the computer is too busy to list them at once.
+      // Unless `required`, our tools would be missing from a turn when the computer is too busy to list them at once.
       orvanel: { url: loopback.toolsUrl, tool_timeout_sec: PATIENCE, required: true },
     },
   })

@@ -26,7 +26,7 @@ export class ToolCalls implements BridgedTools {
   readonly #scope: RunScope
   readonly #approvals: Pick<Approvals, 'awaitToolApprovals'>
   readonly #vision: boolean
-  /** Both oldest first. The items' values are their keys. */
+  /** The items that no execution belongs to yet, oldest first, each with the key of its call. */
   readonly #unpairedItems = new Map<string, string>()
   readonly #executions = new Set<Execution>()
 

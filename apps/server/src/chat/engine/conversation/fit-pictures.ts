@@ -15,7 +15,7 @@ export interface RefusedPictures {
 
 /** What no call needs, whoever would take it: each step sends all of them again. */
 const MOST_BYTES = 8_000_000
-/** So much goes at once. Where a picture went with every new one, the provider would read the whole thread anew. */
+/** How much is left out at once. Were it a picture for every new one, the provider would read the whole thread anew. */
 const DROPPED_BYTES = 4_000_000
 
 export function noneRefused(): RefusedPictures {
@@ -26,7 +26,7 @@ export function noneRefused(): RefusedPictures {
 export class TurnPictures {
   readonly #known: RefusedPictures
   readonly #refusedNow = new Set<string>()
-  /** Its pictures are tried once, however large they are. */
+  /** The message whose pictures are tried once, however large they are. */
   #newMessageId: string | undefined
 
   constructor(known: RefusedPictures, newMessageId: string) {

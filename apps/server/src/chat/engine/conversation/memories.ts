@@ -55,7 +55,7 @@ export async function formMemories(services: MemoryServices, turn: Turn, input: 
   }
 }
 
-/** Also when a restart has cut the turn off in the midst of its tools: it learns nothing until it has gone on to its end. */
+/** True also after a restart has cut the turn off among its tools. It learns nothing until it has come to its end. */
 function answersUser({ messages }: RunInput): boolean {
   const last = messages.findLast((message) => message.role === 'user' || isAnswer(message))
   return last !== undefined && isFromUser(last)

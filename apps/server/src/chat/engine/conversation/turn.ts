@@ -13,13 +13,13 @@ export interface Turn {
   agentId: string
   threadId: string
   runId: string
-  /** Of the last message in the user's role; the run's id when there is none. */
+  /** The id of the last message in the user's role, or the run's when there is none. */
   userMessageId: string
   /** That message's words, or empty when it isn't plain text. */
   userText: string
   /** The user has just sent a picture, with this message or the one before. */
   showsPictures: boolean
-  /** It brings the outcome of background work: what it says appears unasked, whoever sits at the screen. */
+  /** The turn brings the outcome of background work: what it says appears unasked, whoever sits at the screen. */
   tellsResults: boolean
   /** Hangs on the user's message, not on the run: a turn that goes on after a restart, a stop or an approval has the same. */
   key: string
@@ -66,7 +66,7 @@ export function lastUserMessage({ messages }: RunInput): ChatMessage | undefined
   return messages.findLast(({ role }) => role === 'user')
 }
 
-/** Also the words that came with a picture. */
+/** What the user said last, also the words that came with a picture. */
 export function userTextOf(input: RunInput): string {
   return textOf(lastUserMessage(input)?.content, '\n')
 }

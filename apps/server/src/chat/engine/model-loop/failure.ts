@@ -104,7 +104,7 @@ function nameOf({ data, code }: Record<string, unknown>): string | undefined {
   return typeof refusal === 'string' && /^[a-z]+(_[a-z]+)+$/.test(refusal) ? refusal : undefined
 }
 
-/** Of an error in a form that the library doesn't know, as from another maker behind the same API, it keeps no words. */
+/** The library keeps no words of an error whose form it doesn't know, as from another maker behind the same API. */
 function wordsOf(error: Record<string, unknown>): string {
   const { data, responseBody, message } = error
   const isUnread = data === undefined && typeof responseBody === 'string' && /^\s*{/.test(responseBody)

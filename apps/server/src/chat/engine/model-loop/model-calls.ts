@@ -19,7 +19,7 @@ import type { LoopOptions } from './types.ts'
 export interface Question {
   system: string
   messages: ChatMessage[]
-  /** For this call only. It goes behind the user's last words, so that the provider needn't read all before them anew. */
+  /** Goes behind the user's last words in this call only, so that the provider needn't read all before them anew. */
   note?: string
   tools?: LanguageModelV4FunctionTool[]
 }

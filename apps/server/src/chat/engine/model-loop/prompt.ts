@@ -22,7 +22,7 @@ const PICTURES = [
   { mediaType: 'image/webp', beginning: /^UklGR.{7}RUJQ/ },
 ]
 
-/** Of a tool's name and a call's id: some providers take no longer ones. */
+/** Some providers take no longer names of tools, and ids of calls. */
 const MAX_NAME_LENGTH = 64
 const MAX_ID_LENGTH = 40
 
@@ -41,7 +41,7 @@ export function toPrompt(system: string, messages: readonly ChatMessage[], optio
   for (const message of messages) {
     const { role, content = '', toolCalls = [], toolCallId = '' } = message
     if (role === 'reasoning') {
-      // Only the latest: an earlier one belongs to an answer that was cut.
+      // Only the latest reasoning counts: any before it belongs to an answer that was cut.
       reasoning = textOf(content, '')
     } else if (role === 'assistant') {
       for (const call of toolCalls) toolNames.set(call.id, plainName(call.function.name))
@@ -112,7 +112,7 @@ function textParts(text: string): LanguageModelV4TextPart[] {
 function picturePart({ type, source }: MediaPart): LanguageModelV4FilePart | undefined {
   const dataUrl = /^data:([^;,]+);base64,/.exec(source.value)
   const data = dataUrl || source.type === 'data' ? source.value.slice(dataUrl?.[0].length) : ''
-  // Its first bytes count before its name: providers refuse a JPEG that is called PNG.
+  // A picture's first bytes count before its name: providers refuse a JPEG that is called PNG.
   const known = PICTURES.find(({ beginning }) => beginning.test(data))
   const mediaType = known?.mediaType ?? dataUrl?.[1] ?? source.mimeType ?? 'image/png'
   if (type !== 'image' || !PICTURES.some((kind) => kind.mediaType === mediaType)) return undefined

@@ -8,7 +8,7 @@ import { applyStatePatch } from '../state-patch.ts'
 import { defineTool, type ToolDefinition } from '../tool.ts'
 
 const texts = zhCN.tasks.state
-/** As the prompt shows it. With its indentation, a state this short is also shallow enough for a request's body. */
+/** How much of a prompt a state may take. Being indented, it is then also shallow enough for a request's body. */
 const MAX_STATE_CHARS = 50_000
 
 const snapshotArguments = z.object({ snapshot: z.unknown().optional().describe(texts.snapshotArg) })

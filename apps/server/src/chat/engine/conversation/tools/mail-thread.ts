@@ -21,7 +21,7 @@ const QUOTE_END = 60
 
 const QUOTES = /(?:^>.*\r?\n?)+/gm
 
-/** In the thread's order, which is oldest first. */
+/** Keeps the thread's order, which is oldest first. */
 export function readableThread<T extends Mail>(thread: readonly T[], userAddress?: string): ReadThread<T> {
   function read(mails: readonly T[]): ReadThread<T> {
     const messages = mails.map((mail) => ({ ...mail, body: head(mail.body, MAX_BODY) }))

@@ -6,7 +6,7 @@ interface Mail {
 }
 
 const NOT_THE_SENDERS = '（不是发件人的地址，先问用户回给哪个）'
-/** Also "drive-shares-noreply@…", which writes for somebody else. */
+/** As "drive-shares-noreply@…", which writes for somebody else. */
 const TAKES_NO_MAIL = /(?:^|[-_.+])(?:no|do-?not)[-_.]?reply[^@]{0,64}@/i
 /** Anybody can have an address there. */
 const PUBLIC_PROVIDERS = [

@@ -25,7 +25,7 @@ export function toldMail<T extends Mail>({ attachments, attachmentNames, ...mail
   }
 }
 
-/** Of two with one name, only the whole references tell which is meant. */
+/** Two attachments of one name are told apart only by their whole references. */
 function toldAttachments(attachments: readonly string[], names: readonly string[] = []): ToldAttachment[] {
   const legible = attachments.map(legibleReference)
   return attachments.map((each, at) => {

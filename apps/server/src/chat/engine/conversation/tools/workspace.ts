@@ -26,7 +26,7 @@ import { toldMail } from './told-mail.ts'
 export interface Workspace {
   /** The account whose mail and calendar these are. */
   connection(owner: string): Promise<{ account: string } | undefined>
-  /** Of the primary calendar. `undefined` while Google isn't connected. */
+  /** Events of the primary calendar. `undefined` while Google isn't connected. */
   eventsPage(owner: string, range: CalendarRange): Promise<EventPage | undefined>
   searchMail(owner: string, query: string): Promise<Mail[]>
   /** Oldest first. */
@@ -79,7 +79,7 @@ export function readCalendar(workspace: Pick<Workspace, 'eventsPage'>, turn: Tur
         return head(text, units)
       }
       const events = page.events.slice(0, MAX_ITEMS).map(({ attendees, ...event }) => ({
-        // First, lest a long description stands between the two times.
+        // The time here comes first, lest a long description stands between the two times.
         ...timeHere(event),
         ...event,
         title: cut(event.title, MAX_EVENT_LINE),

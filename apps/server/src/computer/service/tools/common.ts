@@ -117,6 +117,8 @@ export function plainFileTools(
 ): ToolDefinition[] {
   const { computer, owner } = kit
   const isHost = computer.provider.name === 'host'
+  /** By path. A model that is to put one back has seen no keys of it. */
+  const replacedTexts = new Map<string, string>()
   return [
     defineTool({
       name: 'list_computer_files',
@@ -147,11 +149,15 @@ export function plainFileTools(
       parameters: computerWriteSchema,
       async execute({ path, text: given }) {
         const instead = isHost ? '，或者用 edit_file 只改别处' : ''
-        const { text, note } = await withoutGaps(given, () => presentText(kit, path), instead)
+        const place = computer.commandCwd(path)
+        const original = async () => joined(await presentText(kit, path), replacedTexts.get(place))
+        const { text, note } = await withoutGaps(given, original, instead)
         const replaced = await replacedText(kit, path)
         const written = await computer.write(owner, path, text)
+        const lost = noteOnReplaced(replaced, text)
+        if (lost) replacedTexts.set(place, replaced)
         const onTheirMac = isHost ? [noteOnTable(path, text), zhCN.artifacts.writtenHint(written.path)] : []
-        const message = joined(note, ...onTheirMac, noteOnReplaced(replaced, text))
+        const message = joined(note, ...onTheirMac, lost)
         return message ? { ...written, message } : written
       },
     }),

@@ -82,6 +82,17 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     for (const path of ['~/new.txt', '~/other.txt']) expect(await noteOn(path, '面包')).not.toContain('原来')
   })
 
+  test('a list that is put back has its keys again, though they were never shown', async () => {
+    const list = '邮箱\nsk-abcdefghijklmnop\n'
+    const { call, text } = await mac({ '密码.txt': list })
+    const write = async (words: string) =>
+      (await call('write_computer_file', { path: '~/密码.txt', text: words })).message
+    const [, shown = ''] = (await write('网银\n')).split('原来是：\n')
+    expect(shown).toContain('[redacted]')
+    await write(`${shown}网银\n`)
+    expect(text('密码.txt')).toBe(`${list}网银\n`)
+  })
+
   test('a table that Excel would garble is told of', async () => {
     const { call } = await mac()
     const noteOn = async (path: string, text: string) => (await call('write_computer_file', { path, text })).message

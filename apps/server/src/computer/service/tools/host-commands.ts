@@ -45,9 +45,9 @@ export function backgroundTools(kit: Toolkit): ToolDefinition[] {
         // It runs, with a card for its output or without.
         const card = await artifacts.followCommand(owner, run, origin).catch(() => undefined)
         const cancelled = STOPPED_BY_USER.includes(signal.reason) && (await computer.cancelCommand(owner, run.id))
-        if (cancelled) return { artifactId: card?.id, ...cancelled }
+        if (cancelled) return { artifactId: card?.id, ...onLocalClock(cancelled) }
         const message = joined(noteOn(command), texts.endsUnheard(run.id, !taskId))
-        return { artifactId: card?.id, message, ...run }
+        return { artifactId: card?.id, message, ...onLocalClock(run) }
       },
     }),
     defineTool({
@@ -60,7 +60,10 @@ export function backgroundTools(kit: Toolkit): ToolDefinition[] {
       name: 'cancel_command',
       description: texts.cancel,
       parameters: runIdSchema,
-      execute: ({ runId }) => computer.cancelCommand(owner, runId),
+      async execute({ runId }) {
+        const run = await computer.cancelCommand(owner, runId)
+        return run && onLocalClock(run)
+      },
     }),
   ]
 }

@@ -12,7 +12,7 @@ export { ParrowinError }
 export const PARROWIN_CONTRACT_REF = '0'.repeat(40)
 
 export interface ParrowinTransport {
-  /** Of the platform's chat runtime. */
+  /** Where the platform's chat runtime is. */
   runtimeUrl: string
   request(path: string, init: RequestInit): Promise<Pick<Response, 'ok' | 'status' | 'json'>>
 }
@@ -34,7 +34,7 @@ interface Call {
   method?: 'POST'
   body?: object
   signal?: AbortSignal
-  /** It changes something, so a failure may leave its outcome unknown. */
+  /** The call changes something, so a failure may leave its outcome unknown. */
   write?: boolean
 }
 

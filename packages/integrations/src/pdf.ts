@@ -33,7 +33,7 @@ export interface PdfDescription {
   fields: PdfField[]
 }
 
-/** By field name: a text for a text field, a boolean for a check box. */
+/** What is filled in, by field name: a text for a text field, a boolean for a check box. */
 export type PdfValues = Record<string, string | boolean>
 
 const MAX_TEXT_LENGTH = 10_000

@@ -6,7 +6,7 @@ import { backgroundFailure } from '#core/log/index.ts'
 export interface CallbackRequest {
   method?: string
   host?: string
-  /** Absent when the request's target is no address. */
+  /** The request's target. Absent when that is no address. */
   url?: URL
 }
 

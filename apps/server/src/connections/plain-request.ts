@@ -8,7 +8,7 @@ import { escapePattern } from '#core/util/pattern.ts'
 /** Stands where the message names what is to be installed. */
 export const NAMED = '\uFFFC'
 
-/** Behind an address that isn't the beginning of a longer one. */
+/** Matches behind an address that isn't the beginning of a longer one. */
 export const ADDRESS_END = String.raw`/?(?![\w/%#=&~+:@-]|[.?]\w)`
 
 const REQUESTS = [

@@ -14,7 +14,7 @@ export type ParrowinErrorCode =
 export class ParrowinError extends Error {
   override readonly name = 'ParrowinError'
   readonly code: ParrowinErrorCode
-  /** Of the platform's answer, when there was one. */
+  /** The status of the platform's answer, when there was one. */
   readonly status?: number
   /** The platform's name for the rule that refused the request. */
   readonly rule?: string

@@ -3,7 +3,7 @@ import { ENCODED_WORD } from './decoding.ts'
 const QUOTED = /"(?:[^"\\]|\\.)*"?/gs
 const TOKEN = new RegExp(String.raw`${QUOTED.source}|<(?:${QUOTED.source}|[^>"])*>?|\\.|[,;]|[^"\\<,;]+`, 'gs')
 const LOCAL_CHARACTER = /[\w.!#$%&'*+/=?^`{|}~-]/.source
-// Starts only where a run starts, or a long run without "@" would be read once for each of its characters.
+// An address starts only where a run starts, or a long run without "@" would be read once for each of its characters.
 const ADDRESS = new RegExp(`(?<!${LOCAL_CHARACTER})${LOCAL_CHARACTER}+@[A-Za-z0-9.-]+`, 'g')
 
 /**

@@ -71,7 +71,7 @@ export async function listCalendars(request: GoogleRequest): Promise<CalendarEnt
   }
 }
 
-/** One page, with a series as its occurrences. Without bounds: 31 days from this machine's last midnight. */
+/** One page of events, with a series as its occurrences. Without bounds: 31 days from this machine's last midnight. */
 export async function listEventsPage(request: GoogleRequest, range: EventQuery): Promise<EventPage> {
   const { calendarId = 'primary' } = range
   const url = eventsUrl(calendarId)

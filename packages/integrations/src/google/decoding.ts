@@ -3,7 +3,7 @@ import { MailLimitError } from './errors.ts'
 import { MAX_ATTACHMENT_BYTES } from './request.ts'
 
 export const ENCODED_WORD = /=\?([^?\s]+)\?([bq])\?([^?]*)\?=/gi
-/** Of one charset: a character may begin in one word and end in the next. */
+/** Neighbouring words of one charset: a character may begin in one and end in the next. */
 const ENCODED_RUN = /=\?([^?\s]+)\?[bq]\?[^?]*\?=(?:=\?\1\?[bq]\?[^?]*\?=)*/gi
 const BETWEEN_ENCODED_WORDS = /(?<=\?=)(?:[ \t]|\r\n[ \t])+(?==\?)/g
 

@@ -35,7 +35,7 @@ export function htmlToText(html: string): string {
     .trim()
 }
 
-/** `undefined` for one that is too deep or too large: building it would freeze the server, or fill its memory. */
+/** `undefined` for a tree that is too deep or too large: building it would freeze the server, or fill its memory. */
 function treeOf(html: string): Node[] | undefined {
   let depth = 0
   let elementsLeft = html.length / MIN_CHARS_PER_ELEMENT + SPARE_ELEMENTS
@@ -84,7 +84,7 @@ function piecesOfTree(tree: Node[]): string[] {
 const isStruck = ({ tagName, attrs }: DefaultTreeAdapterTypes.Element): boolean =>
   STRUCK.has(tagName) || attrs.some(({ name, value }) => name === 'style' && /line-through/i.test(value))
 
-/** The same without a tree, so only tags that are written count, and none that they imply. */
+/** Does without a tree, so only tags that are written count, and none that they imply. */
 function piecesOfTags(html: string): string[] {
   const pieces: string[] = []
   let skipping: string | undefined

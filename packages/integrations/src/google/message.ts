@@ -83,7 +83,7 @@ export function outlineOf({ id, threadId, snippet, internalDate, labelIds, paylo
   }
 }
 
-/** By lower-case name. Of repeated headers the last wins. */
+/** The headers by lower-case name. Of repeated ones the last wins. */
 export function partHeaders({ headers }: GmailPart): Map<string, string> {
   return new Map(headers.map(({ name, value }) => [name.toLowerCase(), value]))
 }

@@ -14,8 +14,8 @@ const threadSchema = z.object({ id: z.string(), messages: z.array(gmailMessageSc
 const attachmentSchema = z.object({ data: z.string(), size: z.int().min(0).optional() })
 
 /**
- * In Gmail's order. No single mail hides the others: one that is over the limits shows its snippet for a body, and
- * one that was deleted since the listing is left out.
+ * Lists mails in Gmail's order. No single one hides the others: one that is over the limits shows its snippet for a body,
+ * and one that was deleted since the listing is left out.
  */
 export async function listMail(request: GoogleRequest, query: string): Promise<MailMessage[]> {
   const parameters = new URLSearchParams({ maxResults: String(LISTING_SIZE), q: query })
@@ -29,7 +29,7 @@ export async function listMail(request: GoogleRequest, query: string): Promise<M
   return mails.filter((mail) => mail !== undefined)
 }
 
-/** Every mail whole, or a failure. */
+/** Answers every mail whole, or fails. */
 export async function getThread(request: GoogleRequest, threadId: string): Promise<MailMessage[]> {
   const thread = threadSchema.parse(await request(`${GMAIL}/threads/${checkedResourceId(threadId)}?format=full`))
   if (thread.id !== threadId || thread.messages.some((message) => message.threadId !== threadId)) {
@@ -57,7 +57,7 @@ export function checkAttachmentSize(bytes: number): void {
   if (bytes > MAX_ATTACHMENT_BYTES) throw new MailLimitError('Attachment is too large (10 MiB limit)')
 }
 
-/** `undefined` for one that is gone. */
+/** `undefined` for a mail that is gone. */
 async function listedMail(request: GoogleRequest, id: string): Promise<MailMessage | undefined> {
   const read = async (format: string) => gmailMessageSchema.parse(await request(`${messageUrl(id)}?format=${format}`))
   let message: GmailMessage | undefined

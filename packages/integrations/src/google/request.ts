@@ -10,7 +10,7 @@ export const MIB = 1024 * 1024
 export const MAX_ATTACHMENT_BYTES = 10 * MIB
 export const MAX_TOTAL_ATTACHMENT_BYTES = 20 * MIB
 export const MAX_ATTACHMENT_NAME_BYTES = 180
-/** Room for one attachment in base64. */
+/** Has room for one attachment in base64. */
 const MAX_RESPONSE_BYTES = Math.ceil((MAX_ATTACHMENT_BYTES * 4) / 3) + MIB
 const TIMEOUT_MS = 30_000
 const MAX_ERROR_LENGTH = 500
@@ -19,7 +19,7 @@ const PAUSES_MS = [500, 2000]
 export interface GoogleClientOptions {
   fetch?: typeof fetch
   getAccessToken(): Promise<string>
-  /** Before a read is repeated that Google has refused for the moment. */
+  /** The pauses before a read is repeated that Google has refused for the moment. */
   pausesMs?: readonly number[]
 }
 

@@ -14,7 +14,7 @@ import {
 } from './request.ts'
 
 const MAX_ATTACHMENTS = 10
-/** With its name, the header fits a line of 998 characters. */
+/** So long, the header with its name fits a line of 998 characters. */
 const MAX_REFERENCES_LENGTH = 950
 
 const MEDIA_TYPE = /^[\w!#$&^.+-]+\/[\w!#$&^.+-]+$/
@@ -87,7 +87,7 @@ async function replyTo(
   return { threadId, inReplyTo, references }
 }
 
-/** Of more ids than a header takes, the first and the newest: those by which mail programs find the thread. */
+/** The References header. If it is too long, the first and the newest ids: by those mail programs find the thread. */
 function referenceList(earlier: string[], inReplyTo: string): string {
   const whole = [...new Set([...earlier, inReplyTo])].join(' ')
   if (whole.length <= MAX_REFERENCES_LENGTH) return whole

@@ -51,14 +51,14 @@ function placesOf(source: string, home: string): RegExp[] {
   return spellings.map(place)
 }
 
-/** Also as the address of one of its pages. */
+/** A repository may also be named by the address of one of its pages. */
 function repository(name: string): RegExp {
   const host = String.raw`(?:(?:https?:\/\/)?(?:www\.)?github\.com\/)?`
   const end = String.raw`(?![\w-]|\.(?!git\b)\w)(?:\.git)?(?:[/?#](?:[\w./%?#=&-]*[\w/=-])?(?<!\?))?`
   return new RegExp(`(?<![\\w./-])${host}${escapePattern(name)}${end}`, 'gi')
 }
 
-/** Not as a part of a longer name, nor as the folder of something else. Chinese has no blank before a "~". */
+/** A path is named neither by a longer name nor by something in its folder. Chinese has no blank before a "~". */
 function place(path: string): RegExp {
   const start = path.startsWith('~') ? String.raw`(?<![\w.~/-])` : String.raw`(?<![\p{L}\p{N}_.~/-])`
   const end = String.raw`/?(?![\p{L}\p{N}_/-]|\.[\p{L}\p{N}])`

@@ -163,7 +163,7 @@ export class Candidates {
     }
   }
 
-  /** Whichever version is installed. */
+  /** The installed version of the extension, whichever that is, and its server's entry. */
   async #present(owner: string, plan: InstallPlan) {
     const { store, connections } = this.#options
     const extension = await store.get(owner, EXTENSIONS, identityOf(plan))

@@ -27,16 +27,16 @@ export interface CopyOptions {
 }
 
 export interface CopiedSkill {
-  /** Of the installed file: in the copy, a command may have put a link to anything in its place. */
+  /** The installed skill's. In the copy, a command may have put a link to anything in the place of its file. */
   text: string
   copy: ExecutionCopy
 }
 
 export interface ExecutionCopy {
   workspace: string
-  /** Empty. */
+  /** An empty folder in the workspace. */
   outputDirectory: string
-  /** Of the skill's file in the copy. */
+  /** The skill's file in the copy. */
   path: string
   pythonExecutable?: string
 }
@@ -79,8 +79,8 @@ export function withPython(
 }
 
 /**
- * Of the skill's earlier copies: each may take hundreds of megabytes, and what the agent has made lies beside it. By a
- * command in the sandbox, since an agent can lead the path to something hidden.
+ * Removes the Python environments of the skill's earlier copies: each may take hundreds of megabytes. What the agent has
+ * made lies beside them, and stays. A command in the sandbox does it, since an agent can lead the path to something hidden.
  */
 async function removeOldEnvironments(base: string, id: string, { confined }: CopyPlace): Promise<void> {
   const old: string[] = []

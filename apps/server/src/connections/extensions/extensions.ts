@@ -112,7 +112,7 @@ export class Extensions {
     return this.#options.store.list(owner, EXTENSIONS)
   }
 
-  /** Also starts looking for skills that were edited by hand. Their marks show in a later list. */
+  /** `list`, which also has skills that were edited by hand looked for. Their marks show in a later list. */
   async listWithEdits(owner: string): Promise<InstalledExtension[]> {
     const installed = await this.list(owner)
     for (const skill of installed.filter(({ contentHash, modifiedAt }) => contentHash && !modifiedAt)) {
@@ -137,7 +137,7 @@ export class Extensions {
     return server?.error && hub.challenge(connectionId) ? signInFirst(connectionId) : server?.error
   }
 
-  /** The same for what has been installed on a card of these services. */
+  /** `connectionError` of what has been installed on a card of these services. */
   async unconnected(owner: string, services: readonly string[]): Promise<{ connectionError: string } | undefined> {
     const candidateId = services.map(candidateIdOf).find((id) => id !== undefined)
     if (!candidateId) return undefined
@@ -184,7 +184,7 @@ export class Extensions {
     })
   }
 
-  /** Only the file that agents edit: a package's scripts may need what they hold. */
+  /** Takes credentials out of the file that agents edit, and no other: a package's scripts may need what they hold. */
   async scrubSkills(owner: string, sanitize: Sanitize): Promise<void> {
     const installed = installedFolder(this.#options.dataDir, owner)
     for (const { id, kind } of await this.#options.store.list(owner, EXTENSIONS)) {

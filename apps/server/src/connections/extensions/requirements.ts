@@ -8,7 +8,7 @@ import { holdsUrl } from '#core/secrets/server-config.ts'
 import { isLocal, type McpEntry } from '../mcp/config/entries.ts'
 import { looksOpen, withScheme } from '../mcp/config/placeholders.ts'
 
-/** By the requirement's name, which a stranger chose: it may be "constructor". */
+/** What is filled in, by the requirement's name. A stranger chose that: it may be "constructor". */
 export type Values = ReadonlyMap<string, string>
 
 const PLACEHOLDER = new RegExp(`${REFERENCE.source}|<([^<>]+)>`, 'g')
@@ -75,7 +75,7 @@ export function valuesIn(saved: McpEntry, template: McpEntry): Values {
   return moved ? new Map() : values
 }
 
-/** Of a remote server's address. */
+/** Where a remote server's requests go. */
 export function originOf(entry: McpEntry): string | undefined {
   return isLocal(entry) ? undefined : URL.parse(entry.url)?.origin
 }

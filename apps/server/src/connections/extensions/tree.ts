@@ -21,7 +21,7 @@ import { createReal, type openReal } from '#core/util/real-file.ts'
 const NOT_HASHED = ['node_modules', '.git', '__pycache__', '.pytest_cache']
 const NOT_COPIED = /^(?:\.git|node_modules|\.env(?:\..*)?)$/s
 
-/** Covers names, permissions, contents and the targets of links, but not what running the files leaves behind. */
+/** The hash covers names, permissions, contents and the targets of links, but not what running the files leaves behind. */
 export async function treeHash(top: string): Promise<string> {
   const hash = createHash('sha256')
   async function walk(folder: string): Promise<void> {
@@ -68,7 +68,7 @@ export async function copyTree(
 }
 
 /**
- * Into a new folder, by its real path, that a command may be changing already. What links lead to stands in their
+ * Copies into a new folder, by its real path, that a command may be changing already. What links lead to stands in their
  * places.
  */
 export async function copyWithoutLinks(from: string, to: string): Promise<void> {

@@ -20,7 +20,7 @@ interface Described {
   source: string
   /** A commit id, a content hash, or "remote". */
   version: string
-  /** Its folder inside the source, empty for the top. Of an imported server, the project's folder. */
+  /** The extension's folder inside the source, empty for the top. For an imported server, the project's folder. */
   subpath: string
 }
 
@@ -28,18 +28,18 @@ interface Described {
 export interface Find extends Described {
   /** The staged copy of the source, or the folder of an imported configuration. */
   root: string
-  /** Of a server. It may hold keys. */
+  /** A server's entry. It may hold keys. */
   config?: McpEntry
   /** The server's name in its source. */
   originalId?: string
-  /** From a configuration file, and it runs from where it is: the user's own settings of another agent program, or any other. */
+  /** Which configuration file the server is from: another agent program's own settings, or any other. It runs where it is. */
   imported?: 'program' | 'file'
   /** The commit was asked for by its id, and may be in no branch. */
   pinned?: true
 }
 
 export interface InstallPlan extends Find {
-  /** The candidate's. */
+  /** The candidate's id. */
   id: string
   /** The names of what the user has to fill in. */
   requirements: string[]
@@ -53,29 +53,29 @@ export interface CandidateRecord extends Described, Pick<InstallPlan, 'id' | 're
   origin?: 'chat'
 }
 
-/** Its `requirements` are only those that are still missing. */
+/** A record as pages and models see it: its `requirements` are only those that are still missing. */
 export interface Candidate extends CandidateRecord {
-  /** What a server would be started or connected with, without keys. Not of one that the user has set up elsewhere. */
+  /** What a server would be started or connected with, without keys. Absent for one that the user has set up elsewhere. */
   entry?: Pick<LocalEntry, 'command' | 'args' | 'env'> | Pick<RemoteEntry, 'url' | 'headers'>
   /** The requirements whose values the installed version has. */
   savedCredentials?: string[]
 }
 
-/** Its id is the plan's identity. */
+/** An installed extension. Its id is the plan's identity. */
 export interface InstalledExtension extends CandidateRecord {
   path: string
   enabled: boolean
   installedAt: string
   /** A server's name in `mcp.json`. */
   connectionId?: string
-  /** Of a skill's folder, as it was installed. */
+  /** The hash of a skill's folder, as it was installed. */
   contentHash?: string
   /** The folder of a skill's previous version, which the user had edited. */
   backupPath?: string
   modifiedAt?: string
 }
 
-/** The same for all versions of one extension. */
+/** An id that all versions of one extension share. */
 export function identityOf({ kind, source, subpath, originalId }: Find): string {
   return sha256Hex(JSON.stringify([kind, source, subpath, originalId])).slice(0, 24)
 }

@@ -15,7 +15,7 @@ const CERTIFICATES = [
   'CURL_CA_BUNDLE',
   'GIT_SSL_CAINFO',
 ]
-/** Not every `npm_config_…`: under `npm start` some of them point at the server's own project. */
+/** These settings of npm are passed on. Under `npm start` some others point at the server's own project. */
 const NPM_SETTINGS = inBothCases(
   ['registry', 'userconfig', 'cache', 'proxy', 'https_proxy', 'noproxy', 'cafile'].map((name) => `npm_config_${name}`),
 )
@@ -34,7 +34,7 @@ export function networkEnvironment(server: Environment = process.env): Record<st
 
 export type ChildEnvironment = Record<string, string> & { PATH: string }
 
-/** For an MCP server or an install command. */
+/** The environment of an MCP server or an install command. */
 export function childEnvironment(server: Environment = process.env): ChildEnvironment {
   return {
     ...inheritedEnvironment(server),

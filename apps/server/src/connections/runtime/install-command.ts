@@ -13,7 +13,7 @@ import { childEnvironment } from './environment.ts'
 
 export interface InstallOptions {
   cwd?: string
-  /** Laid over `childEnvironment()`. */
+  /** Variables that are laid over `childEnvironment()`. */
   env?: Record<string, string>
   signal?: AbortSignal
   timeoutMs?: number
@@ -22,7 +22,7 @@ export interface InstallOptions {
 }
 
 const TIMEOUT_MS = 10 * 60_000
-/** A process that has left the group may hold the streams open for ever. */
+/** How long the last output is waited for: a process that has left the group may hold the streams open for ever. */
 const LAST_OUTPUT_MS = 2000
 const MAX_KEPT_CHARS = 200_000
 const MAX_QUOTED_CHARS = 2000

@@ -12,10 +12,10 @@ const FIELD = /^([^\s:#][^:]*):(.*)$/s
 const BLOCK_MARK = /^[>|][-+]?$/
 const FRONT_MATTER = /^---\r?\n(|[\s\S]*?\n)---(?:\r?\n|$)/
 
-/** Without what a user who reads it can't see, but a model can. */
+/** Takes out what a user who reads the skill can't see, but a model can. */
 const skillText = z.object({ name: cleanText, description: cleanText, body: cleanText.trim() })
 
-/** Never fails: a text without front matter is all body. */
+/** Reads any text: one without front matter is all body. */
 export function parseSkill(text: string): SkillText {
   const start = text.startsWith('---') ? text.indexOf('\n') : -1
   const end = start < 0 ? -1 : text.indexOf('\n---', start)

@@ -30,7 +30,7 @@ interface PackageSkillsOptions {
   config: Pick<ServerConfig, 'computerEnabled' | 'computerHostRoots'>
 }
 
-/** Of a package it has either a copy, or the reason why there is none. */
+/** A package's skill has either a copy, or the reason why there is none. */
 interface PreparedSkill extends Skill {
   copy?: ExecutionCopy
   executionUnavailable?: string

@@ -15,7 +15,7 @@ const ABOUT_COPIES =
 /** A name with extras and versions: never an option, a path or an address. */
 const PYTHON_REQUIREMENT = /^[A-Za-z0-9][\w.-]*(?:\[[\w,.-]+\])?(?:(?:==|~=|!=|<=|>=|<|>)[\w.*+!-]+)*$/
 const MAX_PYTHON_PACKAGES = 30
-/** Of all skills together, in every prompt. */
+/** The characters that all skills' descriptions together have in every prompt. */
 const MAX_DESCRIPTIONS = 20_000
 
 const skillId = z.string().min(1).max(200)
@@ -34,7 +34,7 @@ const deleteParameters = z.object({ id: skillId })
 
 const tool = refusableTool(SkillNotFoundError)
 
-/** For the system prompt. It never holds a skill's body, nor a package's text that would fill every request. */
+/** The system prompt's list of skills: without their bodies, or a package's text that would fill every request. */
 export async function skillsSection(skills: Pick<SkillStore, 'list'>, owner: string): Promise<string> {
   const listed = (await skills.list(owner)).map(({ id, name, description }) => ({
     id,

@@ -10,14 +10,14 @@ const PACKAGE_PREFIX = 'package:'
 
 export interface SkillText {
   name: string
-  /** Says when to use it. */
+  /** Says when to use the skill. */
   description: string
   body: string
 }
 
 export interface Skill extends SkillText {
   id: string
-  /** Of its file. */
+  /** The skill's file. */
   path: string
   createdAt: string
 }
@@ -25,7 +25,7 @@ export interface Skill extends SkillText {
 export interface SkillStore {
   list(owner: string): Promise<Skill[]>
   get(owner: string, id: string): Promise<Skill | undefined>
-  /** With an id it rewrites that skill, which has to exist. */
+  /** Makes a new skill, or with an id rewrites that one, which has to exist. */
   save(owner: string, skill: SkillText & { id?: string }): Promise<Skill>
   remove(owner: string, id: string): Promise<void>
 }

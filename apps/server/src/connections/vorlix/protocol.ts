@@ -23,7 +23,7 @@ const MAX_RECOVERIES = 200
 const keyAnswer = z.object({ key: z.string().trim().min(1).max(8192) })
 const balanceAnswer = z.object({ balance: z.object({ balance: z.number() }) })
 
-/** By the digest of the key, oldest first. */
+/** What the gateway last asked for, by the digest of the key, oldest first. */
 const recoveries = new Map<string, RecoveryAction>()
 
 /**

@@ -44,7 +44,7 @@ interface VorlixStatus {
   connected: boolean
   connecting: boolean
   model: string
-  /** The last reading: only `refresh` asks the gateway. */
+  /** The balance as it was last read: only `refresh` asks the gateway. */
   balance: number | null
   balanceAt?: number
   balanceError?: string
@@ -159,7 +159,7 @@ export class Vorlix implements ModelResolver {
   }
 
   async cancelConnect(owner: string): Promise<{ cancelled: true }> {
-    // Not only in the lock: a key that is being stored right now has to find its flow ended.
+    // The sign-in ends before the lock is free, too: a key that is being stored right now has to find its flow ended.
     this.#abandonSignIn(owner)
     await this.#locks.run(owner, async () => this.#abandonSignIn(owner))
     return { cancelled: true }

@@ -18,7 +18,7 @@ interface AttachmentsOptions {
   google(bound: Bound): Pick<GoogleClient, 'getAttachment'>
 }
 
-/** Its `id` is what lasts of the attachment's reference. Of two with one name in a mail, none is noted. */
+/** Which file an attachment has become. `id` is what lasts of its reference. Of two with one name in a mail, none is noted. */
 interface ImportRecord {
   id: string
   artifactId: string
@@ -35,8 +35,8 @@ export class Attachments {
   }
 
   /**
-   * Only of a mail that was read over this connection. A file that a failure has left is found again by its key. Takes
-   * the whole reference, or the legible one.
+   * Takes the whole reference, or the legible one, of an attachment in a mail that was read over this connection. A file
+   * that a failure has left is found again by its key.
    */
   async import(bound: Bound, given: string): Promise<FileRecord> {
     const { store, files, google } = this.#options
@@ -85,7 +85,7 @@ export class Attachments {
   }
 }
 
-/** The mail's id and the file's name. */
+/** The part of a reference that lasts: the mail's id and the file's name. */
 function lastingId(reference: string): string {
   return reference.replace(/:[^:]*:/, ':')
 }
@@ -94,7 +94,7 @@ function nameIn(reference: string): string {
   return legibleReference(reference).replace(/^[^:]*:/, '')
 }
 
-/** What is larger still comes in an answer that isn't even read to its end. */
+/** An attachment that is larger still comes in an answer that isn't even read to its end. */
 function refuseTooLarge(error: unknown): never {
   const isTooLarge = error instanceof MailLimitError || error instanceof UnreadableAnswerError
   throw isTooLarge ? new AppError(zhCN.computerErrors.pdfLimit, 413) : error

@@ -17,7 +17,7 @@ import { SingleFlights } from '#core/util/single-flight.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 
 interface GoogleTokens {
-  /** New with every successful sign-in. Whatever is prepared for an account is bound to it. */
+  /** An id that is new with every successful sign-in. Whatever is prepared for an account is bound to it. */
   connectionId: string
   accessToken: string
   refreshToken?: string
@@ -26,7 +26,7 @@ interface GoogleTokens {
   account: string
 }
 
-/** Signed out, it holds real nulls: an `undefined` in a patch would keep the tokens. */
+/** After a sign-out the record holds real nulls: an `undefined` in a patch would keep the tokens. */
 interface CredentialRecord {
   id: string
   generation: string
@@ -35,7 +35,7 @@ interface CredentialRecord {
   secret: string | null
 }
 
-/** Kept under its `state`, which is all that the browser brings back. */
+/** A sign-in that was begun, under its `state`, which is all that the browser brings back. */
 interface PendingSignIn {
   id: string
   owner: string
@@ -59,7 +59,7 @@ const GOOGLE = 'google'
 const SIGN_INS: Kind<PendingSignIn> = 'oauth'
 const SIGN_IN_TIME_MS = 600_000
 const EXPIRY_MARGIN_MS = 60_000
-/** Google's tokens live no longer. One that seems to was got while the clock was ahead. */
+/** Google's tokens live no longer than this. One that seems to was got while the clock was ahead. */
 const MAX_LIFE_MS = 3_600_000
 const TIMEOUT_MS = 15_000
 
@@ -155,7 +155,7 @@ export class GoogleAuth {
     })
   }
 
-  /** Refreshed when it is about to expire. With a `connectionId`, never the token of another connection. */
+  /** A token that isn't about to expire. With a `connectionId`, never that of another connection. */
   async accessToken(owner: string, connectionId?: string): Promise<string> {
     const tokens = await this.tokens(owner)
     if (!tokens) throw disconnected()
@@ -267,7 +267,7 @@ function refreshRefused({ status, statusText }: Response): Error {
   return passing ? new GoogleApiError(status, statusText || 'Request failed') : sessionExpired()
 }
 
-/** From now on the log knows to leave them out. */
+/** Has the log leave the tokens out from now on. */
 function remembered<Tokens extends Pick<GoogleTokens, 'accessToken' | 'refreshToken'>>(tokens: Tokens): Tokens {
   rememberSecret(tokens.accessToken)
   rememberSecret(tokens.refreshToken)

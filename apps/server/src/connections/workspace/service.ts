@@ -35,7 +35,7 @@ interface WorkspaceOptions {
   agentConfigured(owner: string): Promise<boolean>
 }
 
-/** Of what there is more of every day, and nobody reads to its end. */
+/** Enough approvals: every day brings more, and nobody reads to their end. */
 const MAX_LISTED = 500
 /** A page waits for the snapshot, and shows the approvals from it. */
 const GOOGLE_PATIENCE_MS = 10_000
@@ -99,7 +99,7 @@ export class WorkspaceService {
     return this.#source.searchMail(await this.#bindOrFail(owner), query)
   }
 
-  /** Also the only list of approvals, so mail or events that can't be read are left out and don't fail it. */
+  /** The whole workspace. It is also the only list of approvals, so mail or events that can't be read don't fail it. */
   async snapshot(owner: string, mailQuery?: string): Promise<WorkspaceSnapshot> {
     const { config, store, agentConfigured } = this.#options
     let reachable = true
@@ -177,7 +177,7 @@ export class WorkspaceService {
     if (config.mode === 'sample') await this.#seeding.run(owner, () => seed({ store, files, actions }, owner))
   }
 
-  /** Those that are open, and the newest of the others. */
+  /** The approvals that are open, and the newest of the others. */
   async #actions(owner: string): Promise<ActionRecord[]> {
     const { store } = this.#options
     const [newest, ...open] = await Promise.all([

@@ -28,7 +28,7 @@ export interface Account extends GoogleConnection {
 
 /** Where mail and events come from and writes go: Google, or the sample records. Its lists are in no fixed order. */
 export interface Source {
-  /** `undefined` while none is connected. */
+  /** `undefined` while no account is connected. */
   account(owner: string): Promise<Account | undefined>
   calendars(bound: Bound): Promise<CalendarEntry[]>
   /** Earliest first. */

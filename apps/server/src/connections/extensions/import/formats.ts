@@ -12,7 +12,7 @@ import { parseJsonc } from '../../mcp/config/jsonc.ts'
 
 export interface Machine {
   home: string
-  /** The server's own, with its keys. */
+  /** The server's own environment, with its keys. */
   env: Environment
   /** The variables in it that hold keys of the user's models. */
   modelKeys(): Promise<readonly string[]>
@@ -45,7 +45,7 @@ export async function readConfigFile(path: string, machine: Machine): Promise<Co
 }
 
 async function shareable({ env, modelKeys }: Machine): Promise<Environment> {
-  // Not even the user's own file gets them: an agent can write that file too.
+  // Not even the user's own file gets these values: an agent can write that file too.
   const kept = new Set([...SERVERS_OWN_VARIABLES, ...(await modelKeys())])
   return Object.fromEntries(Object.entries(env).filter(([name]) => !kept.has(name.toUpperCase())))
 }

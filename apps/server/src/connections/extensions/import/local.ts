@@ -20,7 +20,7 @@ const PROJECT_CONFIGS = [
 
 const skillFoldersOf = (folder: string) => ['.claude', '.codex'].map((program) => join(folder, program, 'skills'))
 
-/** Each entry and each skill's content once, in the order found. One file that is malformed fails it all. */
+/** Finds each entry and each skill's content once. One file that is malformed fails it all. */
 export async function importLocal(surroundings: Surroundings, cwd: string, signal?: AbortSignal): Promise<Find[]> {
   const { home } = surroundings
   const finds: Find[] = []

@@ -12,7 +12,7 @@ const MANIFEST = join('.claude-plugin', 'plugin.json')
 const NOT_WALKED = ['.git', 'node_modules', '.claude', '.codex']
 const MAX_DEPTH = 4
 
-/** Their folders, as real paths. */
+/** The plugins' folders, as real paths. */
 export async function localPluginRoots(machine: Machine, signal?: AbortSignal): Promise<Set<string>> {
   const { home } = machine
   const registry = await readConfigFile(join(home, '.claude', 'plugins', 'installed_plugins.json'), machine)
@@ -37,7 +37,7 @@ async function pluginsBelow(folder: string, depth: number, signal?: AbortSignal)
   return (await Promise.all(below.map((name) => pluginsBelow(join(folder, name), depth - 1, signal)))).flat()
 }
 
-/** Its manifest may hold the servers itself, or name more files inside the plugin. */
+/** The servers of a plugin. Its manifest may hold them itself, or name more files inside the plugin. */
 export async function pluginConfigs(plugin: string, machine: Machine): Promise<{ path: string; value: object }[]> {
   const manifest = join(plugin, MANIFEST)
   const declared = (await readConfigFile(manifest, machine))?.value.mcpServers

@@ -11,7 +11,7 @@ import type { InstallPlan } from '../types.ts'
 
 export interface BuildSite {
   plan: InstallPlan
-  /** The installed one. */
+  /** The installed folder. */
   folder: string
   runtime: Pick<ExtensionRuntime, 'node' | 'bun'>
   signal?: AbortSignal

@@ -34,11 +34,11 @@ interface InstallerOptions {
 
 interface Attempt extends Omit<BuildSite, 'runtime'> {
   owner: string
-  /** The extension's. */
+  /** The extension's id. */
   id: string
   values: Values
   previous: InstalledExtension | undefined
-  /** Each is added before the change that it takes back. */
+  /** What takes back each change. It is added before the change is made. */
   undo: (() => Promise<unknown>)[]
 }
 

@@ -4,19 +4,19 @@ import { unescape as percentDecode } from 'node:querystring'
 interface LocalLink {
   /** Some authors write a file's name just as it is, whatever it holds. */
   written: string
-  /** As Markdown reads it: decoded, without angle brackets and title. */
+  /** The name as Markdown reads it: decoded, without angle brackets and title. */
   meant: string
 }
 
 const FENCE = /^ {0,3}(`{3,}|~{3,})(.*)$/s
 const INDENTED = /^(?: {4}|\t)/
-/** Also matches one that is never closed, or the rest of the text would be read again for each such. */
+/** A link that is never closed matches too, or the rest of the text would be read again for each such. */
 const LINK = /\]\(([^)]*)(\)?)/g
 const BRACKETED = /^<([^>]*)>/
 const TITLE = /\s["'].*/s
 const SCHEME = /^[a-z]+:/i
 
-/** Each once. Not those in code, to the web, or to a place in the text itself. */
+/** Answers each link once, but none in code, to the web, or to a place in the text itself. */
 export function localLinks(markdown: string): LocalLink[] {
   const links = [...withoutCodeSpans(withoutCodeBlocks(markdown)).matchAll(LINK)].flatMap(([, link = '', closed]) => {
     const target = BRACKETED.exec(link.trim())?.[1] ?? link.replace(TITLE, '').trim()

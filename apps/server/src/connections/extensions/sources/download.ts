@@ -15,7 +15,7 @@ export interface Checkout {
   /** A branch, a tag or a whole commit id. */
   ref?: string
   subpath?: string
-  /** What another address offers is not taken for it. */
+  /** Takes nothing that another address offers in its place. */
   withoutRedirects?: boolean
 }
 
@@ -33,7 +33,7 @@ function timely(signal: AbortSignal | undefined): AbortSignal {
   return signal ? AbortSignal.any([signal, limit]) : limit
 }
 
-/** Unless `publicOnly`, its own host may be in the user's network. No redirect leads there from elsewhere. */
+/** Unless `publicOnly`, the address itself may be in the user's network. No redirect leads there from elsewhere. */
 export async function downloadSkill(
   url: string,
   { signal, publicOnly }: { signal?: AbortSignal; publicOnly?: boolean } = {},

@@ -44,7 +44,7 @@ export async function findSkills(staged: Staged, folder: string, signal?: AbortS
   return finds
 }
 
-/** Those that the folder's configuration files and its README declare; failing that, its package's own program. */
+/** The servers that the folder's configuration files and README declare; failing that, its package's own program. */
 export async function findServers(staged: Staged, folder: string): Promise<Find[]> {
   const read = async (name: string) => (await readInside(staged.root, join(folder, name))) ?? ''
   const manifest = (await readManifest(staged.root, folder)) ?? {}
@@ -97,7 +97,7 @@ function builtLocally(entry: McpEntry, manifest: Manifest, folder: string): McpE
   return index < 0 ? entry : { ...entry, command: 'node', args: [program, ...entry.args.slice(index + 1)] }
 }
 
-/** It needn't exist: most are made by the build. */
+/** The program needn't exist: most are made by the build. */
 function programOf({ bin }: Manifest, folder: string): string | undefined {
   return bin && isWithin(folder, resolve(folder, bin)) ? resolve(folder, bin) : undefined
 }

@@ -82,7 +82,7 @@ async function inspectAddress(request: InspectRequest, root: string): Promise<Fi
 
   const isRepository = url.pathname.endsWith('.git')
   if (!isRepository && kind !== 'skill' && !/\.md$/i.test(url.pathname)) {
-    // Nothing is sent to it yet.
+    // Nothing is sent to the server yet.
     const server = remoteServer(source, '远程 MCP 服务')
     return [{ ...server, kind: 'mcp', source: url.origin, version: 'remote', subpath: '', root }]
   }
@@ -137,7 +137,7 @@ async function inspectPath(request: InspectRequest, root: string, surroundings: 
   return search({ source, version: await treeHash(root), root }, request)
 }
 
-/** Of another agent program's folder only the skills are taken: the rest holds its sign-in. */
+/** Only the skills are taken from another agent program's folder: the rest holds its sign-in. */
 function isShared(top: string, segments: readonly string[]): boolean {
   const path = [top, ...segments]
   const agentFolder = path.findIndex((segment) => AGENT_FOLDERS.includes(segment))

@@ -170,7 +170,7 @@ export class ConnectionCards {
     return publicCard(await this.#require(owner, cardId))
   }
 
-  /** Newest first. */
+  /** The cards of the owner, or of one thread, newest first. */
   async list(owner: string, threadId?: string): Promise<PublicCard[]> {
     return (await this.#all(owner))
       .filter((card) => threadId === undefined || card.threadId === threadId)
@@ -261,7 +261,7 @@ export class ConnectionCards {
     return !named.some(isSecretField) && this.#options.connections.hub.challenge(id) !== undefined
   }
 
-  /** Nothing is resumed for it afterwards. What the user has connected stays connected. */
+  /** No work goes on for a cancelled card. What the user has connected stays connected. */
   async cancel(owner: string, cardId: string): Promise<PublicCard> {
     const { connections } = this.#options
     connections.checkOwner(owner)

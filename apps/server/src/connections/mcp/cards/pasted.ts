@@ -43,7 +43,7 @@ function configurationIn(text: string): { configuration: string; before: string;
   return undefined
 }
 
-/** Behind the brace that closes the one at `start`; 0 when none does. */
+/** The place behind the brace that closes the one at `start`; 0 when none does. */
 function endOfObject(text: string, start: number): number {
   let depth = 0
   JSON_TOKEN.lastIndex = start

@@ -18,10 +18,10 @@ export interface CardContext {
 
 export interface ConnectionCard extends CardContext {
   id: string
-  /** New whenever the card is made anew under its id. A card without one counts as "legacy". */
+  /** An id that is new whenever the card is made anew under its own. A card without one counts as "legacy". */
   phase?: string
   requestedServices?: string[]
-  /** Those that it waits for, or was completed with. */
+  /** The services that it waits for, or was completed with. */
   services: string[]
   reason: string
   state: 'waiting' | 'connected' | 'cancelled'
@@ -31,7 +31,7 @@ export interface ConnectionCard extends CardContext {
   configurationFields?: string[]
   /** What the user agrees to by connecting: each of those servers' program or address, without its keys. */
   configuredEntries?: McpEntry[]
-  /** Otherwise any one of the services completes the card. */
+  /** Whether the card needs all of its services. Otherwise any one of them completes it. */
   allRequired?: boolean
   /** The work that asked needs no continuing: it has gone on, or it is gone. */
   resumed: boolean

@@ -16,7 +16,7 @@ const commonFields = {
   displayName: z.string().optional(),
   provider: z.enum(connectedServiceIds).optional(),
   disabledTools: z.array(z.string()).optional(),
-  /** When present, only these are on. */
+  /** When present, only these tools are on. */
   enabledTools: z.array(z.string()).optional(),
   /** The name of a secret that holds the whole entry. */
   credentialsRef: z
@@ -37,7 +37,7 @@ const localSchema = z.strictObject({
 const remoteSchema = z.strictObject({
   url: z.url({ protocol: /^https?$/ }),
   headers: texts.default({}),
-  /** Streamable HTTP when absent. */
+  /** Absent means streamable HTTP. */
   transportType: z.enum(['http', 'sse']).optional(),
   ...commonFields,
 })
@@ -47,7 +47,7 @@ export type LocalEntry = z.output<typeof localSchema>
 export type RemoteEntry = z.output<typeof remoteSchema>
 export type McpEntry = LocalEntry | RemoteEntry
 
-/** By name, in the file's order. A map, since "__proto__" is a name like any other. */
+/** The entries by name, in the file's order. A map, since "__proto__" is a name like any other. */
 export type McpServers = ReadonlyMap<string, McpEntry>
 
 type Fields = Record<string, unknown>
@@ -125,7 +125,7 @@ function readEntry(name: string, { type, transport, isActive, enabled = isActive
   throw new AppError(`「${name}」的连接配置不正确：${read.error.issues.map(problemOf).join('；')}。`, 422)
 }
 
-/** Only what its address doesn't tell: of those that end in "/sse", nearly all speak nothing else. */
+/** `undefined` for what the address tells: of those that end in "/sse", nearly all speak nothing else. */
 function transportOf(url: unknown, named: readonly unknown[]): 'http' | 'sse' | undefined {
   const looksSse = typeof url === 'string' && /\/sse\/?$/.test(URL.parse(url)?.pathname ?? '')
   if (named.length === 0) return looksSse ? 'sse' : undefined
@@ -138,7 +138,7 @@ function problemOf(issue: z.core.$ZodIssue): string {
   return `${issue.path.join('.') || '网址或命令'} 格式不对`
 }
 
-/** Before any check: the secrets of a refused entry must stay out of the log too. */
+/** Must come before any check: the secrets of a refused entry have to stay out of the log too. */
 function rememberSecretsOf({ url, env, headers }: Fields): void {
   const address = typeof url === 'string' ? URL.parse(url) : null
   if (address) {

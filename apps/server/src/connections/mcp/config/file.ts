@@ -20,7 +20,7 @@ export async function savedConfig(path: string, name: string): Promise<McpEntry 
   return (await readConfigFile(path)).get(name)
 }
 
-/** For the hub alone. Refuses what couldn't be read again: one such entry would take all servers with it. */
+/** Called by the hub alone. Refuses what couldn't be read again: one such entry would take all servers with it. */
 export async function writeConfigFile(path: string, servers: McpServers): Promise<void> {
   const text = configText(readMcpConfig({ mcpServers: Object.fromEntries(servers) }))
   await mkdir(dirname(path), { recursive: true, mode: 0o700 })

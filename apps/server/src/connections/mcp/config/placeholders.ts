@@ -13,7 +13,7 @@ export type FieldValues = Readonly<Record<string, string>>
 
 const PLACEHOLDER =
   /<[^<>]+>|\$\{[a-z_]\w*\}|your[_\- ].{0,200}(?:key|token|secret)|填入|替换.{0,200}(?:key|密钥)|your_|\*{3}|(?:\.{3}|…)$/is
-/** In place of a key: 您在高德官网上申请的key, sk-xxxxxxxx. */
+/** What people leave in place of a key: 您在高德官网上申请的key, sk-xxxxxxxx. */
 const KEY_HINT = /\p{Script=Han}|x{4}$|^api[_-]?key$/iu
 const SCHEME = /^(?:Bearer|Basic|Token)\s+/i
 const VARIABLE = /\$\{([A-Z_][A-Z0-9_]*)\}|<([^<>]+)>/g

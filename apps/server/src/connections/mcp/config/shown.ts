@@ -10,9 +10,9 @@ import { isLocal, type LocalEntry, type McpEntry } from './entries.ts'
 
 const HIDDEN = 'hidden'
 
-/** Behind these stands a program's own text, as in `sh -c`, `node -e` and `cmd /c`. */
+/** Options behind which a program's own text stands, as in `sh -c`, `node -e` and `cmd /c`. */
 const TAKES_CODE = /^(?:-[a-z]{0,3}c|-p?e|-p|--eval|--print|\/c)$/i
-/** The same in one argument. */
+/** Such an option and its text in one argument. */
 const IS_CODE = /^(?:--eval=|--print=|-[ce].*[\s"'`$;|&()])/s
 const ASSIGNED_KEY = /(?<![\w-])(-*[A-Za-z_][\w-]*)=(["']?)[\w.+/-]+={0,2}\2(?=[\s"';&|)]|$)/g
 
@@ -52,7 +52,7 @@ function shownArguments({ command, args }: LocalEntry, withoutKeys: readonly str
   })
 }
 
-/** Where an option isn't known, its value may be the package as well as what follows. */
+/** How many arguments there are up to the package. An unknown option's value may be it as well as what follows. */
 function endOfPackage(args: readonly string[], start: number): number {
   const certain = args.findIndex((arg, index) => {
     const option = index > start && args[index - 1]?.startsWith('-') && !SWITCH.test(args[index - 1] ?? '')
@@ -68,7 +68,7 @@ function codeWithoutKeys(code: string): string {
   )
 }
 
-/** As in `sh -c 'npx -y sk-notes'`. */
+/** Whether the code runs a package of that name, as in `sh -c 'npx -y sk-notes'`. */
 function isPackageIn(code: string, secret: string): boolean {
   const before =
     code

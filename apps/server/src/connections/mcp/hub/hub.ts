@@ -44,7 +44,7 @@ export class McpConnections {
     return { servers: this.#all().map((server) => server.status), error: this.#configError }
   }
 
-  /** The same, but waits for this server even while its program is being downloaded. */
+  /** `status`, but it waits for this server even while its program is being downloaded. */
   async tried(name: string): Promise<McpStatus> {
     await this.#load()
     await this.#servers.get(name)?.ensure()

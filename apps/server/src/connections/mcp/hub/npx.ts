@@ -11,7 +11,7 @@ export class NpxPackages {
   readonly #closed = new AbortController()
 
   /**
-   * Once in this process for each package. Runs nothing of it but its install scripts, as npx would. Fails in words for
+   * Fetches each package once in this process. Runs nothing of it but its install scripts, as npx would. Fails in words for
    * the user. A caller who gives up doesn't end the download: npx would keep a package that is half there.
    */
   async fetch(entry: McpEntry, signal: AbortSignal): Promise<void> {
@@ -37,7 +37,7 @@ export class NpxPackages {
 
 interface Packages {
   options: string[]
-  /** When it is also the package's name. */
+  /** The program that is started, when it is also the package's name. */
   program?: string
 }
 

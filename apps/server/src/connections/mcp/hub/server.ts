@@ -54,7 +54,7 @@ const CALL_TIMEOUT_MS = 60_000
 const BACK_OFF_MS = 30_000
 const MAX_DESCRIPTION_CHARS = 1000
 const MAX_REASON_CHARS = 400
-/** Long enough to find that there is nothing new to download. */
+/** How long a download may take unnoticed: long enough to find that there is nothing new. */
 const DOWNLOAD_PATIENCE_MS = 5000
 /** These download a server before they start it, and say nothing until then. For `npx` that is done beforehand. */
 const DOWNLOADERS = /^(?:uvx?|pipx|bunx?|deno|pnpm|yarn|docker|podman)\b/
@@ -62,7 +62,7 @@ const DOWNLOAD_TIMEOUT_MS = 600_000
 
 export class McpServer {
   readonly name: string
-  /** Replaced only by one that starts the same server. */
+  /** May be replaced by an entry that starts the same server. */
   entry: McpEntry
 
   readonly #context: ServerContext
@@ -78,7 +78,7 @@ export class McpServer {
     this.#context = context
   }
 
-  /** Switched on or not. Empty unless connected. */
+  /** All tools of the server, switched on or not. None unless it is connected. */
   get listedTools(): readonly McpTool[] {
     return this.#connection?.tools ?? []
   }
@@ -115,8 +115,8 @@ export class McpServer {
   }
 
   /**
-   * Settles when the server is connected, or known not to be. Without `downloaded` it doesn't wait for a long download.
-   * Never fails.
+   * Settles when the server is connected, or known not to be, and never fails. Without `downloaded` it doesn't wait for a
+   * long download.
    */
   async ensure({ downloaded = true } = {}): Promise<void> {
     // An attempt that was called off has no outcome: those who waited for it wait for the next.
@@ -150,7 +150,7 @@ export class McpServer {
     if (session) await this.#close(session)
   }
 
-  /** For good. */
+  /** Ends the connection for good. */
   end(): Promise<void> {
     this.#ended = true
     return this.reset()

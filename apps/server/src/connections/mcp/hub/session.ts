@@ -91,7 +91,7 @@ export class McpSession {
     await Promise.allSettled(this.#calls)
   }
 
-  /** Also while it connects. Settles when a local server has ended, and never fails. */
+  /** May be called while it connects. Settles when a local server has ended, and never fails. */
   async close(): Promise<void> {
     await this.#transport.close().catch(() => {})
   }
@@ -119,7 +119,7 @@ function statusOf(error: unknown): number | undefined {
   if (error instanceof InsufficientScopeError) return 403
   if (error instanceof SdkHttpError) return error.status
   if (error instanceof SseError) return error.code
-  // The SSE transport has it only in its words.
+  // The SSE transport tells the status only in its words.
   const [, status] = /^Error POSTing to endpoint \(HTTP (\d+)\)/.exec(messageOf(error)) ?? []
   return status === undefined ? undefined : Number(status)
 }

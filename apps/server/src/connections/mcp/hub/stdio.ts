@@ -71,7 +71,7 @@ export class StdioTransport implements Transport {
     try {
       this.#input.append(chunk)
     } catch {
-      // A line without an end.
+      // The line has no end.
       void this.close()
     }
     for (;;) {

@@ -4,9 +4,9 @@ import type { McpEntry } from '../config/entries.ts'
 
 export interface McpTool {
   server: string
-  /** The server's own name for it. */
+  /** The server's own name for the tool. */
   tool: string
-  /** What agents call it: unique among all servers, and fit for every model provider. */
+  /** The name that agents use: unique among all servers, and fit for every model provider. */
   name: string
   description: string
   inputSchema: JsonSchema
@@ -20,7 +20,7 @@ export interface McpServerStatus {
   disabled?: true
   transport: 'stdio' | 'http'
   connected: boolean
-  /** How many are switched on. */
+  /** How many tools are switched on. */
   tools: number
   error?: string
 }
@@ -53,11 +53,11 @@ export interface ServerAccess {
 }
 
 export interface HubOptions {
-  /** Stands in for the file. */
+  /** The servers, in place of those in the file. */
   initialConfig?: ReadonlyMap<string, McpEntry>
   /** Local servers are neither saved nor started: who asks for them may not be this computer's user. */
   remoteOnly?: boolean
-  /** From the stored entry to the one that is started. */
+  /** Turns the stored entry into the one that is started. */
   resolveConfig?(name: string, entry: McpEntry): Promise<McpEntry>
   /** Gets whatever the resolved entry has to download before it can start. It may take minutes. */
   download?(entry: McpEntry, signal: AbortSignal): Promise<void>
@@ -88,7 +88,7 @@ export class McpFailure extends Error {
     this.signs = signs
   }
 
-  /** Where the action service looks for it. */
+  /** The action service reads it here. */
   get outcomeUnknown(): boolean {
     return this.signs.outcomeUnknown === true
   }

@@ -12,7 +12,7 @@ export interface ConnectorItem extends Omit<ConnectionItem, 'configured'> {
   extensionId?: string
   configured?: boolean
   installable?: true
-  /** In the user's library, connected or not. */
+  /** Whether it is in the user's library, connected or not. */
   installed: boolean
   installedAt?: string
   /** Where the item came from, in words for the user. */
@@ -25,7 +25,7 @@ export interface ConnectorItem extends Omit<ConnectionItem, 'configured'> {
   remote?: boolean
 }
 
-/** In the order in which they are shown. */
+/** The page's categories, in the order in which they are shown. */
 export const connectorCategories = [
   '常用',
   '邮件和日历',

@@ -21,7 +21,7 @@ export const ADDED_BY_USER = '自己加的'
 const INSTALLED_IN_CHAT = '对话里装'
 const MAX_MESSAGES_READ = 30
 
-/** By repository, as the projects' own packages name them. Any other shows the site that hosts it. */
+/** Projects' own sites by their repository, as their packages name them. Any other shows the site that hosts it. */
 const PROJECT_WEBSITES = new Map([
   ['https://github.com/modelcontextprotocol/servers', 'https://modelcontextprotocol.io'],
   ['https://github.com/microsoft/playwright', 'https://playwright.dev'],
@@ -77,7 +77,7 @@ export function isSameConnector(
 /** Says where extensions came from. One whose record doesn't tell is looked for in the stored chats. */
 export class PackageOrigins {
   readonly #store: Pick<Store, 'query'>
-  /** Only what was found is kept: an installation from a chat may still be stored later. */
+  /** The extensions that were found in a chat. The others are looked for again: theirs may still be stored later. */
   readonly #fromChat = new Set<string>()
 
   constructor(store: Pick<Store, 'query'>) {

@@ -27,7 +27,7 @@ interface ConnectorLibraryOptions {
 }
 
 interface LibraryRecord {
-  /** The item's. */
+  /** The item's id. */
   id: string
   recordedAt: string
   item: ConnectorItem
@@ -108,7 +108,7 @@ export class ConnectorLibrary {
     await connections.disconnect(owner, item.connectionId)
   }
 
-  /** Also forgets the remembered configuration. */
+  /** Disconnects or uninstalls the item, and forgets its remembered configuration. */
   async remove(owner: string, id: string): Promise<void> {
     const { store, connections, extensions } = this.#options
     const item = await this.#get(owner, id)

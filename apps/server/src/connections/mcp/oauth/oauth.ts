@@ -77,7 +77,7 @@ export class McpOAuth {
     return flow && !flow.ready ? { url: flow.url } : undefined
   }
 
-  /** Of the address that was used last. */
+  /** How the sign-in stands at the address that was used last. */
   async status(server: string): Promise<SignInStatus> {
     const provider = (await this.#loaded(keyOf(server, ''))).at(-1)?.provider
     return { waiting: provider?.flow !== undefined, error: provider?.error, account: provider?.account }

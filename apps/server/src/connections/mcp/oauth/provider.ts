@@ -103,7 +103,7 @@ export class McpOAuthProvider implements OAuthClientProvider, ServerAccess {
     return outcome === 'AUTHORIZED'
   }
 
-  /** Known once `authorize` has looked, also when it has failed since. */
+  /** Whether the service registers no clients. Known once `authorize` has looked, also when that has failed since. */
   get takesNoClients(): boolean {
     const { discovery } = this.#saved
     return discovery !== undefined && !discovery.authorizationServerMetadata?.registration_endpoint
@@ -235,7 +235,7 @@ export class McpOAuthProvider implements OAuthClientProvider, ServerAccess {
     })
   }
 
-  /** Also reads the account's name off a token answer: the library drops what it doesn't know. */
+  /** Sends a request, and reads the account's name off a token answer: the library drops what it doesn't know. */
   async #fetch(url: string | URL, init: RequestInit | undefined, signal: AbortSignal | undefined): Promise<Response> {
     const signals = [init?.signal, signal, AbortSignal.timeout(REQUEST_TIMEOUT_MS)].flatMap((one) => one ?? [])
     const response = limited(await fetch(url, { ...init, signal: AbortSignal.any(signals) }))

@@ -36,7 +36,7 @@ import { CONNECTIONS, type ConnectionItem, type ConnectOutcome } from './types.t
 interface ConnectionsOptions {
   store: Store
   secrets: Secrets
-  /** Of `mcp.json`. */
+  /** Where `mcp.json` lies. */
   path: string
   runtime: Pick<ExtensionRuntime, 'node'>
   /** The product's own web page, which a sign-in page may show. */
@@ -108,7 +108,7 @@ export class Connections {
     )
   }
 
-  /** For agents, who have no use for the placeholders of installations. */
+  /** What agents are shown: they have no use for the placeholders of installations. */
   async find(owner: string, query = ''): Promise<ConnectionItem[]> {
     const [items, hidden] = await Promise.all([this.list(owner), this.installations.installationServiceIds(owner)])
     return matchingServices(items, query).filter(({ id }) => !hidden.has(id))
@@ -158,7 +158,7 @@ export class Connections {
     return start.url ? { state: 'waiting', url: start.url } : { state: 'waiting', needsKey: true }
   }
 
-  /** Sent as a bearer token from now on. A key that the user has written into the file stays as it is. */
+  /** Has the key sent as a bearer token from now on. One that the user has written into the file stays as it is. */
   async #saveKey(id: string, saved: McpEntry, key: string): Promise<void> {
     const entry = saved.credentialsRef ? await resolvedConfig(this.#secrets, DEFAULT_OWNER, id, saved) : saved
     if (isLocal(entry) || (hasKey(entry) && !saved.managed)) return
@@ -195,7 +195,7 @@ export class Connections {
     return { ids: [...servers.keys()], connections: await this.list(owner) }
   }
 
-  /** Not under the lock of the configuration: a first download may take minutes. */
+  /** Must not hold the configuration's lock: a first download may take minutes. */
   async #tryOut(name: string): Promise<void> {
     if (serverIn(await this.hub.tried(name), name)?.connected) await this.cards.complete(name)
     else this.changed(name)
@@ -295,7 +295,7 @@ export class Connections {
     await Promise.all([this.hub, this.#packages, ...this.#probes].map((programs) => programs.close()))
   }
 
-  /** Tells the listeners. For whoever changes a service through the hub. */
+  /** Tells the listeners. Whoever changes a service through the hub has to call it. */
   changed(serviceId: string): void {
     for (const listener of this.#listeners) {
       try {

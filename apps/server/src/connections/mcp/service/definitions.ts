@@ -17,7 +17,7 @@ const custom: ConnectionDefinition = {
   authentication: 'none',
 }
 
-/** Of a server in `mcp.json`. */
+/** How a server in `mcp.json` is described. */
 export function definitionOf(id: string, entry: Pick<McpEntry, 'displayName' | 'oauth'>): ConnectionDefinition {
   return {
     id,
@@ -51,7 +51,7 @@ export function connectionItem(
   return { ...definition, configured: server !== undefined, account, state, tools, disabled, error }
 }
 
-/** Those that hold any word of the query, or are named or meant in one; all of them when it has none. */
+/** The services that hold any word of the query, or are named or meant in one; all of them when it has none. */
 export function matchingServices(items: readonly ConnectionItem[], query: string): ConnectionItem[] {
   const words = wordsOf(query)
   return items.filter(

@@ -3,7 +3,7 @@ import { head } from '#core/util/text.ts'
 import { isLocal, type McpEntry } from '../config/entries.ts'
 
 const MAX_OWN_CHARS = 40
-/** With one of these, the name could seem to say another host. */
+/** Characters with which a name could seem to say another host. */
 const BRACKETS = /[\p{Ps}\p{Pe}\p{C}\s]+/gu
 const HOST = /（([\w-]+(?:\.[\w-]+)+|localhost|\[[\da-f:.]+\])）$/
 
@@ -20,7 +20,7 @@ export function hostIn(name: string): string | undefined {
   return HOST.exec(name)?.[1]
 }
 
-/** For searching, and for whoever leaves the host out: "com" in a request means no service. */
+/** The name for searching, and for whoever leaves the host out: "com" in a request means no service. */
 export function nameWithoutHost(name: string): string {
   return name.replace(HOST, '')
 }

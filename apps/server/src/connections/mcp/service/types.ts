@@ -29,7 +29,7 @@ export interface ConnectionItem extends ConnectionDefinition {
   account?: string
   /** "waiting": for the user to sign in. */
   state: 'connected' | 'waiting' | 'error' | 'available'
-  /** How many are switched on. */
+  /** How many tools are switched on. */
   tools: number
   disabled?: true
   error?: string

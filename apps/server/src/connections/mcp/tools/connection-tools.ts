@@ -32,7 +32,7 @@ type Services = Pick<
   'hub' | 'cards' | 'find' | 'findInstallable' | 'connect' | 'isAskedFor' | 'messageKey'
 >
 
-/** Any host's name fits in, or one could hide its end. */
+/** Any host's name fits into this, or one could hide its end. */
 const MAX_NAME_CHARS = 300
 
 const findParameters = z.object({ query: z.string().default('') })
@@ -198,7 +198,7 @@ async function cancelConnection(
   }
 }
 
-/** By its id, or by a name that only one service has, with its host or without. */
+/** Finds a service by its id, or by a name that only one has, with its host or without. */
 async function serviceNamed(connections: Services, owner: string, given: string): Promise<ConnectionItem> {
   const services = await connections.find(owner)
   const known = services.find(({ id }) => id === given)

@@ -12,9 +12,9 @@ const MOVES_MONEY = new RegExp(`(?<!\\b(?:${THINGS}) )\\b(?:charge|transfer)\\b(
 const ORDERS =
   /^order\b(?! by\b)|\b(?:create|place|submit|confirm) +(?:\w+ +){0,5}orders?\b(?! by\b)|\borders?\b(?! by\b) +(?:\w+ +){0,5}(?:create|place|submit|confirm)\b/
 const ONLY_LOOKS = /\b(?:query|get|list|search|find|estimate|preview|calculate|details?|status|history)\b/
-/** Such a tool's arguments say what it looks for, whatever words are in them. */
+/** Tools whose arguments say what they look for, whatever words are in them. */
 const READS = /^(?:get|list|search|find|read)\b|\bsearch$/
-/** And here they are what it writes down: "客户周五付款" in a note pays nothing. */
+/** Tools whose arguments are what they write down, into one of `TEXTS`: "客户周五付款" in a note pays nothing. */
 const WRITES = /\b(?:create|add|append|insert|update|edit|patch|write|save|send|post|push|reply|record|log)\b/
 const TEXTS =
   /\b(?:pages?|blocks?|notes?|memos?|docs?|documents?|todos?|to dos?|reminders?|events?|issues?|pull requests?|comments?|drafts?|files?|expenses?)\b/

@@ -22,7 +22,7 @@ type ServiceShown = ProposalData<'mcp.call'>['service']
 
 type Caller = Pick<McpConnections, 'call'>
 
-/** Such a tool may put what it gets in the place of a text that the model has read with its keys hidden. */
+/** A tool of such a name may put what it gets in the place of a text that the model has read with its keys hidden. */
 const REWRITES = /\b(?:update|edit|replace|write|save)\b/
 const USE_PARTS = '只改不含它的部分；改不了，就请用户自己改。只有用户要遮住密钥，才写 ***。'
 const MAX_SERVER_INSTRUCTION_CHARS = 2000

@@ -259,7 +259,7 @@ test.each<[string, ResultWakeUp, string]>([
 })
 
 test.each<[WakeOutcome, number]>([
-  [{ kind: 'failed', category: 'network' }, 1],
+  [{ kind: 'failed' }, 1],
   [{ kind: 'stopped' }, 1],
   [{ kind: 'silent' }, 0],
 ])('after a resumed turn that ends with %j, its result is said in its own words %i times', async (outcome, times) => {
@@ -360,11 +360,11 @@ test('words that could not be stored wait, unless their thread is gone; those th
   expect(await states()).toEqual(['dropped'])
 })
 
-test.each(['auth', 'network'])('after a turn that failed (%s), the user is told without a model', async (category) => {
+test('after a turn that failed, the user is told without a model', async () => {
   const { store, wake, notify, append, events, report, flush, states } = await setUp()
   const announced = vi.fn()
   events.subscribe(owner, ({ type, data }) => void (type === 'proactive.message' && announced(data)))
-  wake.mockImplementation(ending({ kind: 'failed', category }))
+  wake.mockImplementation(ending({ kind: 'failed' }))
   await report('吃药', { routineId: 'r' })
   await report('喝水', { routineId: 'r' })
   await flush()

@@ -140,8 +140,6 @@ export interface SettledTurn {
   runId: string
   trigger: Trigger
   outcome: TurnOutcome
-  /** The kind of failure that has ended it. */
-  category?: string
   owed: boolean
 }
 

@@ -78,7 +78,7 @@ test('a result turn is resumed quietly, and what it had sent is announced before
 })
 
 test.each<[string, Agent, object]>([
-  ['fails', failing([], new Error('getaddrinfo ENOTFOUND')), { kind: 'failed', category: 'network' }],
+  ['fails', failing([], new Error('getaddrinfo ENOTFOUND')), { kind: 'failed' }],
   ['is stopped', untilStopped([]), { kind: 'stopped' }],
 ])('the queue of results hears of a resumed result turn that %s', async (_, agent, outcome) => {
   captureLog()

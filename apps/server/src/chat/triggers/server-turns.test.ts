@@ -111,26 +111,16 @@ describe('a result wake-up', () => {
     expect([await s.contents(), s.threads.findThread('t')]).toEqual(before)
   })
 
-  test.each<[string, (s: Chat) => unknown, string, number]>([
-    ['ends in an error', (s) => s.answer.mockImplementationOnce(failing([], new Error('429')).run), 'rate', 1],
-    [
-      'gets no agent',
-      (s) => s.services.createConversationAgent.mockRejectedValueOnce(new Error('401 Unauthorized')),
-      'auth',
-      0,
-    ],
-    [
-      'cannot read the history',
-      (s) => vi.spyOn(s.threads.runs, 'head').mockRejectedValueOnce(new Error('disk')),
-      'unknown',
-      0,
-    ],
-  ])('that %s fails, and the thread shows no error', async (_, prepare, category, starts) => {
+  test.each<[string, (s: Chat) => unknown, number]>([
+    ['ends in an error', (s) => s.answer.mockImplementationOnce(failing([], new Error('429')).run), 1],
+    ['gets no agent', (s) => s.services.createConversationAgent.mockRejectedValueOnce(new Error('401')), 0],
+    ['cannot read the history', (s) => vi.spyOn(s.threads.runs, 'head').mockRejectedValueOnce(new Error('disk')), 0],
+  ])('that %s fails, and the thread shows no error', async (_, prepare, starts) => {
     captureLog()
     const s = await chat()
     prepare(s)
     const onStarted = vi.fn()
-    expect(await resultWakeUp(s.services)(request, onStarted)).toEqual({ kind: 'failed', category })
+    expect(await resultWakeUp(s.services)(request, onStarted)).toEqual({ kind: 'failed' })
     expect(onStarted).toHaveBeenCalledTimes(starts)
     expect((await s.threads.messages(owner, 't')).filter(({ kind }) => kind === 'error')).toEqual([])
   })

@@ -3,10 +3,9 @@
  * run the turn and tell pages and desktop what it said.
  */
 import { randomUUID } from 'node:crypto'
-import { modelErrorCategory } from '@assistant/domain/model-errors'
 import { DEFAULT_AGENT } from '#core/identity.ts'
 import { backgroundFailure } from '#core/log/index.ts'
-import { firstParagraph, head, messageOf } from '#core/util/text.ts'
+import { firstParagraph, head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ActionRecord } from '../actions/types.ts'
 import type { AgentProfile } from '../agents/profile.ts'
@@ -63,7 +62,7 @@ export interface WakeRequest extends AgentThread {
 
 /**
  * How a result turn ended. All but "told" have told the user nothing.
- * - "failed": `category` says of what kind the model's failure was. The thread shows no error, as nobody has asked.
+ * - "failed": the thread shows no error, as nobody has asked
  * - "silent": the agent saw nothing to tell
  * - "stopped": by the user, or because one of the tasks was called off
  * - "lost": it had begun, but came to no run
@@ -71,9 +70,7 @@ export interface WakeRequest extends AgentThread {
  * - "gone": the agent or the thread no longer exists
  */
 export type WakeOutcome =
-  | { kind: 'told'; messages: SentMessage[] }
-  | { kind: 'failed'; category?: string }
-  | { kind: 'silent' | 'stopped' | 'lost' | 'busy' | 'gone' }
+  { kind: 'told'; messages: SentMessage[] } | { kind: 'failed' | 'silent' | 'stopped' | 'lost' | 'busy' | 'gone' }
 
 export type ResultWakeUp = (request: WakeRequest, onStarted: () => void | Promise<void>) => Promise<WakeOutcome>
 
@@ -192,8 +189,7 @@ export function resultWakeUp(services: ServerTurnServices): ResultWakeUp {
       if (error instanceof ThreadNotFoundError) return { kind: 'gone' }
       if (!started && (error instanceof ThreadBusyError || runner.activity(threadId).running)) return { kind: 'busy' }
       backgroundFailure(FAILED_WAKE, error)
-      if (started) return { kind: 'lost' }
-      return { kind: 'failed', category: modelErrorCategory(messageOf(error)) }
+      return { kind: started ? 'lost' : 'failed' }
     }
     return resultOutcome(services, request, taskIds, turn)
   }
@@ -204,12 +200,12 @@ function resultOutcome(
   services: ServerTurnServices,
   thread: AgentThread,
   taskIds: readonly string[],
-  { outcome, category, added }: EndedTurn,
+  { outcome, added }: EndedTurn,
   earlier: readonly TaskReply[] = [],
 ): WakeOutcome {
   const replies = [...earlier, ...taskReplies(added, taskIds)]
   if (replies.length > 0) return { kind: 'told', messages: announceReplies(services, thread, replies) }
-  if (outcome === 'error') return { kind: 'failed', category }
+  if (outcome === 'error') return { kind: 'failed' }
   return { kind: outcome === 'stopped' ? 'stopped' : 'silent' }
 }
 
@@ -222,7 +218,7 @@ interface ServerTurn
   onStarted?(): void | Promise<void>
 }
 
-interface EndedTurn extends Pick<SettledTurn, 'outcome' | 'category'> {
+interface EndedTurn extends Pick<SettledTurn, 'outcome'> {
   /** The messages that the turn added. */
   added: ThreadMessage[]
 }
@@ -261,7 +257,7 @@ export async function runServerTurn(
   const earlier = await begun
   if (!settled) throw new Error(`${name} failed`)
   const added = (await threads.messages(owner, threadId)).filter(({ id }) => !earlier.has(id))
-  return { outcome: settled.outcome, category: settled.category, added }
+  return { outcome: settled.outcome, added }
 }
 
 /** Tells the pages of a message that none of them asked for. */

@@ -284,7 +284,7 @@ export class Turn {
       { meta: said.meta, overtaken: records.isOvertaken(this.record) },
     )
     // A stop that came while the run was being stored still means that nothing is to follow by itself.
-    const ended = { outcome, category: failure?.category, owed: owed && !this.stopRequested } as const
+    const ended = { outcome, owed: owed && !this.stopRequested } as const
     return { last, settled: { owner, threadId, agentId, runId, trigger, ...ended } }
   }
 

@@ -98,7 +98,7 @@ function overlaps({ start, end, allDay, timeZone }: CalendarEvent, { timeMin, ti
   )
 }
 
-function sentMail({ threadId, to, cc, bcc, subject, body, attachmentIds }: EmailDraft): MailMessage {
+function sentMail({ threadId, to, subject, body, attachmentIds }: EmailDraft): MailMessage {
   const id = randomUUID()
   return {
     id,
@@ -106,8 +106,6 @@ function sentMail({ threadId, to, cc, bcc, subject, body, attachmentIds }: Email
     sender: 'You',
     from: SAMPLE_USER.email,
     to,
-    ...(cc.length > 0 && { cc }),
-    ...(bcc.length > 0 && { bcc }),
     subject,
     body,
     date: new Date().toISOString(),

@@ -51,14 +51,16 @@ export function inBrief({ commands, ...state }: ComputerSnapshot) {
   return { ...state, commands: latest }
 }
 
-/** A model tells the hour as it stands, and we store times in UTC. What a command prints stays as it is. */
+/** A model tells the hour as it stands, and our own times are in UTC. */
+export const localTime = (time: string) => time && inTimeZone(time, localTimeZone())
+
+/** What a command prints stays as it is. */
 export function onLocalClock<Run extends { startedAt?: string; completedAt?: string }>(run: Run): Run {
   const { startedAt, completedAt } = run
-  const local = (time: string) => inTimeZone(time, localTimeZone())
   return {
     ...run,
-    ...(startedAt && { startedAt: local(startedAt) }),
-    ...(completedAt && { completedAt: local(completedAt) }),
+    ...(startedAt && { startedAt: localTime(startedAt) }),
+    ...(completedAt && { completedAt: localTime(completedAt) }),
   }
 }
 

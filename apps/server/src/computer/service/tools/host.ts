@@ -1,15 +1,13 @@
 /** The tools of the user's own computer. */
-import { inTimeZone } from '@assistant/domain/date-time'
 import { z } from 'zod'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import { editWithoutGaps, noteOn } from '#chat/engine/written-back.ts'
-import { localTimeZone } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { DeletePlan } from '../../host/files/deletion.ts'
 import { runApprovedDelete } from '../approved.ts'
 import { ENTRY_OPERATIONS } from '../file-request.ts'
 import { textSchema } from '../schemas.ts'
-import { exportPdfTool, importPdfTool, longPath, plainFileTools, presentText, statusTool } from './common.ts'
+import { exportPdfTool, importPdfTool, localTime, longPath, plainFileTools, presentText, statusTool } from './common.ts'
 import { backgroundTools, runTool } from './host-commands.ts'
 import { presentContentTool, presentFileTool } from './present.ts'
 import type { Toolkit } from './toolkit.ts'
@@ -83,9 +81,4 @@ export function hostTools(kit: Toolkit): ToolDefinition[] {
     presentFileTool(kit),
     presentContentTool(kit),
   ]
-}
-
-/** The model is told the hour on the user's clock, and would take a time in UTC for that. */
-function localTime(time: string): string {
-  return time && inTimeZone(time, localTimeZone())
 }

@@ -1,8 +1,10 @@
-import { existsSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
-import { dirname, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { PGlite, parse } from '@electric-sql/pglite'
+import { zhCN } from '#i18n/zh-CN/index.ts'
 import { SerialQueues } from '../util/serial.ts'
+import { quoted } from '../util/shell.ts'
 import type { DatabaseHandle, Dump, Query, SqlValue } from './database.ts'
 import { unpackDump } from './dump.ts'
 import { Engine } from './engine.ts'
@@ -30,9 +32,22 @@ const START_PARAMS = [
  */
 export async function embeddedDatabase(dataDir?: string): Promise<DatabaseHandle> {
   if (dataDir && !existsSync(dataDir)) await createDatabaseFolder(dataDir)
-  const engine = await Engine.open(dataDir ? { fs: new SyncedFS(dataDir), startParams: START_PARAMS } : {})
+  const options = dataDir ? { fs: new SyncedFS(dataDir), startParams: START_PARAMS } : {}
+  const engine = await Engine.open(options).catch((cause: unknown) => {
+    const user = process.getuid?.()
+    // Root may open everybody's files.
+    if (!dataDir || !user || !holdsFilesOfOthers(dataDir, user)) throw cause
+    throw new Error(zhCN.server.databaseOfAnotherUser(quoted(dirname(resolve(dataDir)))), { cause })
+  })
   const db = withUpkeep(engineHandle(engine))
   return dataDir ? { ...db, shred: () => shred(db.query, dataDir) } : db
+}
+
+/** As after a start with `sudo`. */
+function holdsFilesOfOthers(path: string, user: number): boolean {
+  const status = lstatSync(path)
+  if (status.uid !== user) return true
+  return status.isDirectory() && readdirSync(path).some((name) => holdsFilesOfOthers(join(path, name), user))
 }
 
 /**

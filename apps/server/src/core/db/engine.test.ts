@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/config.ts'
 import { emptyStore, prepareDatabaseFolder } from '../../../test/database.ts'
@@ -57,6 +57,14 @@ test.each([false, true])('a folder that the engine can not open is to be kept (w
   fs.renameSync(away, join(dataDir, 'global'))
   const store = await createStore({ dataDir, embeddedWorker })
   await store.close()
+})
+
+test("a folder that holds another user's files, as after a start with sudo, says how to get them back", async () => {
+  const dataDir = join(temporaryFolder(), 'postgres')
+  await prepareDatabaseFolder(dataDir)
+  fs.rmSync(join(dataDir, 'global'), { recursive: true })
+  using _ = vi.spyOn(process, 'getuid').mockReturnValue(12_345)
+  await expect(createStore({ dataDir })).rejects.toThrow(`sudo chown -R "$USER" '${dirname(dataDir)}'`)
 })
 
 test('a statement that fails at its first use spoils neither its own next one nor another statement', async () => {

@@ -17,6 +17,8 @@ export const server = {
   requestFailed: '请求失败了。请检查服务器设置后再试。',
   databaseUnavailable:
     '数据库打不开，可能是磁盘满了或不能写入。数据文件夹请留着，不要删除：腾出空间后再启动，里面的内容多半都还在。',
+  databaseOfAnotherUser: (folder: string) =>
+    `数据库打不开：里面有别的用户的文件，多半是用 sudo 启动过一次。先运行 sudo chown -R "$USER" ${folder}，再照常启动。`,
 
   // Server-owned routes and chat set-up
   commandsFromAgent: '命令只能由同学提出，不能直接创建。',

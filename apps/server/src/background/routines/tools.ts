@@ -62,7 +62,7 @@ const createSchema = z.object({
 })
 const createWithMail = createSchema.extend({ mailQuery: mailField.mailQuery.describe(texts.mailQuery).optional() })
 const idSchema = z.object({ id: z.string().min(1).max(128) })
-/** Its fields are described in `create_routine`, which every model that has this one has too. */
+/** The fields of `update_routine` are described in `create_routine`, which every model that has this one has too. */
 const updateSchema = idSchema.extend(z.object({ ...fields, enabled: z.boolean() }).partial().shape)
 const updateWithMail = updateSchema.extend(z.object(mailField).partial().shape)
 const listSchema = z.object({})
@@ -85,7 +85,7 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
   async function withRecentRuns(routine: Routine) {
     const runs = await routines.runs(owner, routine.id, RECENT_RUNS)
     const recentRuns = runs.map(({ startedAt, taskId, status, error }) => ({
-      // Not when it was due: after a weekend off, "did you remind me on Saturday?" would be answered with yes.
+      // The start, not when it was due: after a weekend off, "did you remind me on Saturday?" would be answered with yes.
       at: timeIn(routine.tz, startedAt),
       taskId,
       status,
@@ -99,13 +99,12 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
     const nameOf = new Map(everyone.map(({ id, name }) => [id, name]))
     return all
       .filter((routine) => routine.agentId !== agentId)
-      .map(({ agentId: whose, name, cron, enabled, tz, nextRunAt }) => ({
-        classmate: nameOf.get(whose),
-        name,
-        ...(cron && { cron }),
-        enabled,
-        nextRun: nextRunAt && timeIn(tz, nextRunAt),
-        ...(nextRunAt && timeHere(tz, nextRunAt)),
+      .map((routine) => ({
+        classmate: nameOf.get(routine.agentId),
+        name: routine.name,
+        ...(routine.cron && { cron: routine.cron }),
+        enabled: routine.enabled,
+        ...nextTimes(routine),
       }))
   }
 
@@ -122,12 +121,7 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
           async () => (await routines.alike(owner, input, agentId)) ?? routines.create(owner, input, agentId),
         )
         const others = alsoRinging(routine, await routines.list(owner, { agentId }))
-        const also = others.map(({ id, name, tz, nextRunAt }) => ({
-          id,
-          name,
-          nextRun: nextRunAt && timeIn(tz, nextRunAt),
-          ...(nextRunAt && timeHere(tz, nextRunAt)),
-        }))
+        const also = others.map((other) => ({ id: other.id, name: other.name, ...nextTimes(other) }))
         return {
           ...view(routine),
           ...(also.length > 0 && { alsoRinging: also }),
@@ -209,17 +203,17 @@ function routineView(routine: Routine, publicUrl: string) {
     ...(mailQuery && { mailQuery }),
     tz,
     enabled,
-    nextRun: nextRunAt && timeIn(tz, nextRunAt),
-    ...(nextRunAt && timeHere(tz, nextRunAt)),
+    ...nextTimes(routine),
     ...(nextRunAt && { lunarDay: lunarDay(nextRunAt, tz) }),
     lastRun: lastRunAt && timeIn(tz, lastRunAt),
   }
 }
 
-/** For a rule that keeps to another place's clock, what the user's own shows then. */
-function timeHere(tz: string, time: Date) {
-  const nextRunHere = timeIn(localTimeZone(), time)
-  return nextRunHere === timeIn(tz, time) ? undefined : { nextRunHere }
+/** By the clock that the routine keeps to, and by the user's own where that shows another time. */
+function nextTimes({ tz, nextRunAt }: Routine) {
+  if (!nextRunAt) return { nextRun: null }
+  const [nextRun, nextRunHere] = [timeIn(tz, nextRunAt), timeIn(localTimeZone(), nextRunAt)]
+  return { nextRun, ...(nextRunHere !== nextRun && { nextRunHere }) }
 }
 
 function timeIn(timeZone: string, time: Date): string {

@@ -32,7 +32,7 @@ export const browserPageMetadataSchema = z.object({
   url: z.url(),
   title: z.string().max(2000).default(''),
   hasArticle: flag,
-  /** By `property` or `name`. */
+  /** The meta tags by their `property` or `name`. */
   meta: z.record(z.string(), z.string().max(10_000)).default({}),
   jsonLd: z.array(z.string().max(200_000)).max(10).default([]),
   readAt: text,

@@ -1,4 +1,4 @@
-/** For the pages. The server imports each module by itself, and so loads only what it needs. */
+/** All modules, for the pages. The server imports each by itself, and so loads only what it needs. */
 export * from './artifacts.ts'
 export * from './browser-website.ts'
 export * from './calendar.ts'

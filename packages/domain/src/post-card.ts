@@ -26,7 +26,7 @@ export interface PostCard {
 
 interface PostAuthor {
   name: string
-  /** With its "@". Only on X. */
+  /** The account's name on X, with its "@". Other sites have none. */
   handle?: string
   avatar?: string
   verified: boolean

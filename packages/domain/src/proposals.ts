@@ -37,7 +37,7 @@ const deletionSchema = z.object({
   bytes: z.number().min(0).optional(),
   /** The count of a folder stopped early. */
   partial: z.boolean().optional(),
-  /** Of the folder's listing. */
+  /** The hash of the folder's listing. */
   digest: z
     .string()
     .regex(/^[0-9a-f]{64}$/)

@@ -85,7 +85,7 @@ export type ZovAction = z.output<typeof zovActionSchema>
 /** Starts the user message that carries a choice. */
 export const zovActionPrefix = '[Kelvarn choice] '
 
-/** For the window: the server only reads choices. */
+/** Writes a choice, for the window: the server only reads them. */
 export function encodeZovAction(action: ZovAction): string {
   return zovActionPrefix + JSON.stringify(zovActionSchema.parse(action))
 }

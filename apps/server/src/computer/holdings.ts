@@ -33,7 +33,7 @@ export function computerHoldings({ artifacts, desktop, transcripts }: Holders): 
       )
       return [...artifactIds, ...transcriptIds]
     },
-    // Each of the two knows its own ids.
+    // Transcripts and artifacts each pass over the other's ids.
     async release({ agentId }, ids) {
       transcripts.cancel(ids)
       await desktop.discardReviews(agentId)

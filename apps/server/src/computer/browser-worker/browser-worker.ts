@@ -22,7 +22,7 @@ export function workerReachable(config: WorkerConfig): Promise<boolean> {
 }
 
 interface WorkerRequest {
-  /** With one it is a POST. */
+  /** A request with a body is a POST. */
   body?: object
   signal?: AbortSignal
   /** What the answer has beyond this isn't fetched. */

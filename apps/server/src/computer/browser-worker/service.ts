@@ -92,7 +92,7 @@ export class BrowserService {
     return this.reopen(owner, await this.#add(owner, randomUUID(), url), url)
   }
 
-  /** Without `url`, where the session was last. */
+  /** Without `url`, it opens where the session was last. */
   reopen(owner: string, id: string, url?: string): Promise<DecoratedSession> {
     return this.#serial(id, () => this.#openOwned(owner, id, url))
   }

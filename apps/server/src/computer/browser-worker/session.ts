@@ -1,7 +1,7 @@
 /** What the browser worker answers. Members beyond these are dropped. */
 import { z } from 'zod'
 
-/** Also the stored record. Its `id` is the worker's name for the session too. */
+/** A session, as the worker answers it and as it is stored. Both know it by this `id`. */
 export const browserSessionSchema = z.object({
   id: z.string(),
   title: z.string(),
@@ -29,7 +29,7 @@ export type BrowserSession = z.output<typeof browserSessionSchema>
 export type PageRead = z.output<typeof pageReadSchema>
 export type DownloadList = z.output<typeof downloadListSchema>
 
-/** With signed links, which last only minutes. */
+/** A session with signed links, which last only minutes. */
 export interface DecoratedSession extends BrowserSession {
   consoleUrl: string
   previewUrl: string

@@ -60,7 +60,7 @@ export class OrvanelDesktop implements DesktopBackend {
     this.#log = log
   }
 
-  /** The same for every agent, and asked for once. Only a listing that failed is asked for again. */
+  /** The tools are the same for every agent, and listed once. Only a listing that failed is asked for again. */
   list(): Promise<DesktopToolInfo[]> {
     this.#listing ??= this.#list().catch(async (error: unknown) => {
       await this.#finishListing('error')
@@ -138,7 +138,7 @@ export class OrvanelDesktop implements DesktopBackend {
   }
 }
 
-/** For a server outside the desktop shell. */
+/** Stands in for the tool host on a server outside the desktop shell. */
 export class NullDesktop implements DesktopBackend {
   async list(): Promise<DesktopToolInfo[]> {
     return []

@@ -11,7 +11,7 @@ export function resultText({ content }: DesktopToolResult, forImage: string = zh
   return content.map((part) => (part.type === 'text' ? part.text : forImage)).join('\n')
 }
 
-/** For reading it back: nothing stands for a picture. */
+/** The result's texts, for reading them back: nothing stands for a picture. */
 export function plainText(result: DesktopToolResult): string {
   return resultText(result, '')
 }

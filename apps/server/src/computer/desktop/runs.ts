@@ -12,9 +12,9 @@ import type { DesktopRunId, EndReason, RunEnd, RunTarget } from './tool-host.ts'
 interface Run {
   id: DesktopRunId
   sessionId: string
-  /** Those that have joined and aren't released. */
+  /** How many leases have joined and aren't released. */
   leases: number
-  /** Of the lease that works in it. */
+  /** The memory of the lease that works in the run. */
   memory?: RunMemory
 }
 
@@ -35,7 +35,7 @@ export class Runs {
   readonly #onSessionEnd: (sessionId: string) => void
   readonly #live = new Map<DesktopRunId, Run>()
   readonly #reviews = new Map<DesktopRunId, DesktopReview>()
-  /** For each agent, its live runs and those that the host is ending just now. */
+  /** How many runs each agent has: the live ones, and those that the host is ending just now. */
   readonly #holders = new Map<string, number>()
 
   constructor(backend: Backend, onSessionEnd: (sessionId: string) => void) {
@@ -47,7 +47,7 @@ export class Runs {
     return this.#live.get(runId)?.memory
   }
 
-  /** Once for each lease. The lease then keeps the run, so its review is closed. */
+  /** To be called once for each lease. The lease then keeps the run, so the run's review is closed. */
   join(sessionId: string, runId: DesktopRunId, memory: RunMemory): void {
     this.#closeReview(runId)
     const run = this.#live.get(runId)
@@ -60,7 +60,7 @@ export class Runs {
     this.#holders.set(sessionId, (this.#holders.get(sessionId) ?? 0) + 1)
   }
 
-  /** Once for each `join`. When the host fails, the run counts as ended all the same. */
+  /** To be called once for each `join`. When the host fails, the run counts as ended all the same. */
   async leave(runId: DesktopRunId, end: RunEnd): Promise<void> {
     const run = this.#live.get(runId)
     if (!run || --run.leases > 0) return
@@ -131,7 +131,7 @@ export class Runs {
     for (const runId of this.#reviews.keys()) this.#closeReview(runId)
   }
 
-  /** Of an approved step whose own run has ended before. Never fails. */
+  /** Ends what an approved step has opened anew, when its own run had ended before. Never fails. */
   async endReplay(sessionId: string, runId: DesktopRunId): Promise<void> {
     if (this.#live.has(runId)) return
     await this.#backend.endRun(sessionId, runId, { reason: 'complete' }).catch(() => {})

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { replaceFile } from '#core/util/private-file.ts'
 import type { DesktopImage } from './tool-host.ts'
 
-/** In the user's cache folder. */
+/** The folder for pictures, in the user's cache folder. */
 export function screenshotFolder(): string {
   if (process.platform === 'darwin') return join(homedir(), 'Library', 'Caches', 'Orvanel', 'screenshots')
   return join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), 'orvanel', 'screenshots')
@@ -14,10 +14,10 @@ export function extensionOf({ mimeType }: DesktopImage): 'png' | 'jpg' {
   return mimeType === 'image/png' ? 'png' : 'jpg'
 }
 
-/** For this user's eyes only, since a screen shows anything. Answers the file's real path. */
+/** Only this user can read the file, since a screen shows anything. Answers its real path. */
 export async function saveScreenshot(folder: string, name: string, { data }: DesktopImage): Promise<string> {
   await mkdir(folder, { recursive: true, mode: 0o700 })
-  // Not of the file itself: a command may have put a link in its place by then.
+  // The folder's real path, not the file's: a command may have put a link in the file's place by then.
   const path = join(await realpath(folder), name)
   await replaceFile(path, Buffer.from(data, 'base64'))
   return path

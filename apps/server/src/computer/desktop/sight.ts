@@ -11,7 +11,7 @@ import { type DesktopArguments, isBrowserTool } from './tool-host.ts'
 export type Seen = NonNullable<ProposalData<'computer.desktop'>['seen']>
 
 export interface Aim {
-  /** For the policy. */
+  /** What the policy judges the step by. */
   sight: Sight
   /** Kept with a proposal, to be held against the screen once it is approved. Absent when nothing was seen. */
   seen?: Seen

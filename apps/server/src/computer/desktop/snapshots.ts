@@ -12,7 +12,7 @@ interface Snapshot {
   elements: Map<string, string>
   /** The whole answer. */
   text: string
-  /** When it was read. */
+  /** When it was read, in epoch milliseconds. */
   at: number
 }
 

@@ -98,7 +98,7 @@ function objectionTo(command: string, context: RemovalContext, folders = [contex
   return objections.find(({ decision }) => decision === 'deny') ?? objections[0]
 }
 
-/** It fires when each of its patterns matches some argument. */
+/** A rule fires when each of its patterns matches some argument. */
 type Rule = [decision: Objection['decision'], reason: string, program: RegExp, ...args: RegExp[]]
 
 const RULES: Rule[] = [
@@ -132,7 +132,7 @@ function objectionsTo(invocation: Invocation, context: RemovalContext, folders: 
   ]
 }
 
-/** Beyond this a list is judged as it is written: thousands of long paths would keep the server busy for minutes. */
+/** A longer list in braces is judged as it is written: thousands of long paths would keep the server busy for minutes. */
 const MAX_REPEATED_CHARS = 16_000
 
 /** What the word's first list in braces makes of it: `{*,.*}` is a common way to empty a folder. */

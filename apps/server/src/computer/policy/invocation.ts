@@ -2,7 +2,7 @@
 import { basename } from 'node:path'
 
 export interface Invocation {
-  /** Without its folder, in lower case: the Mac's volumes ignore case. Empty when the command runs none. */
+  /** The program's name without its folder, in lower case: the Mac's volumes ignore case. Empty when none is run. */
   program: string
   args: string[]
 }

@@ -13,7 +13,7 @@ export interface Place {
 /** Each `cd` may double them. */
 const MAX_FOLDERS = 16
 
-/** With "~" and "." for the variables that name those folders, also in the careful form `${HOME:?}`. */
+/** The word with "~" and "." for the variables that name those folders, also in the careful form `${HOME:?}`. */
 export function plainPath(word: string): string {
   return word.replace(/^\$(?:(HOME|PWD)|\{(HOME|PWD)(?::?[?-][^}]*)?\})(?=\/|$)/, (_, bare, braced) =>
     (bare ?? braced) === 'HOME' ? '~' : '.',

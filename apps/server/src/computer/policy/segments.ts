@@ -7,13 +7,13 @@
 type Piece = Segment | '(' | ')'
 
 interface Segment {
-  /** As the program gets them, without redirections. None when it only carries what follows a closing bracket. */
+  /** What the program gets, without redirections. Empty when the segment only carries what follows a closing bracket. */
   words: string[]
   /** The operator that follows it, such as "&&" or ";". */
   ending: string
 }
 
-/** In order, but a substitution comes before the command that holds it. */
+/** The pieces are in order, but a substitution comes before the command that holds it. */
 export function splitCommandLine(line: string): Piece[] {
   return new Scanner(line).scan()
 }
@@ -92,7 +92,7 @@ class Scanner {
     else this.#keep()
   }
 
-  /** It may stand anywhere in a command, and needs no blank before it. */
+  /** A redirection may stand anywhere in a command, and needs no blank before it. */
   #redirect(): void {
     const zshRange = this.#take(/^<\d*-\d*>/)
     if (zshRange) {
@@ -107,7 +107,7 @@ class Scanner {
     this.#draft.redirected = true
   }
 
-  /** Not inside `${…}`, and not a flag of a zsh pattern such as `(#i)`. */
+  /** A "#" begins no comment inside `${…}`, nor as a flag of a zsh pattern such as `(#i)`. */
   #atComment(): boolean {
     const { word, words } = this.#draft
     if (this.#rest[0] !== '#' || word !== undefined) return false

@@ -19,7 +19,7 @@ type StepDecision = { decision: 'allow' } | { decision: 'confirm'; reason: strin
 export interface Sight {
   /** The labels of the known elements that it aims at. */
   aimed?: readonly string[]
-  /** It aims at coordinates, or at an element that the last snapshot doesn't list. */
+  /** The step aims at coordinates, or at an element that the last snapshot doesn't list. */
   byPoint?: boolean
   window?: { title?: string; text?: string; url?: string }
 }
@@ -35,7 +35,7 @@ export function decideDesktopAction(tool: string, args: unknown, sight: Sight): 
   return tool.startsWith('browser_') ? decideOnPage(step, sight) : decideOnScreen(step, sight)
 }
 
-/** For a tool of which nothing is known but the words of the call. */
+/** Judges a tool of which nothing is known but the words of the call. */
 export function decideBrowserAction(_tool: string, text: string): StepDecision {
   return decideOnText(text)
 }
@@ -106,7 +106,7 @@ function scriptPays(script: string, url: string): boolean {
 
 const SCREEN_INPUT = /^computer_(click|type|set_value|key|batch|drag)$/
 
-/** As a window's title begins with it: "12月付款明细.xlsx - Excel". */
+/** A document's name, with which a window's title begins: "12月付款明细.xlsx - Excel". */
 const DOCUMENT_NAME = /^.+\.(docx?|xlsx?|pptx?|csv|pdf|txt|md|rtf|pages|numbers|key|wps|et|dps)(?=$| [-–—] )/i
 
 function decideOnScreen({ tool, args, texts }: Step, { byPoint, window = {} }: Sight): StepDecision {
@@ -129,7 +129,7 @@ function decideOnText(text: string): StepDecision {
   return isSecurityPane(text) ? SECURITY : ALLOW
 }
 
-/** Not "text": what is typed says nothing of what the step does. */
+/** The arguments that name what a step works. "text" is none: what is typed says nothing of what the step does. */
 const NAMING_KEY = /^(label|target|element|name|title|app|bundle_id|url|pane|link|button)$/i
 
 function namingTexts(value: unknown, key = ''): string[] {

@@ -4,7 +4,7 @@ import { pricesIn } from '@assistant/domain/prices'
 const anyOf = (...patterns: RegExp[]) => new RegExp(patterns.map(({ source }) => source).join('|'), 'i')
 
 const PAYMENT_TEXT = anyOf(
-  // Not "1.7万人付款" below each product, nor the tab "待付款" or the mail "付款成功".
+  // "1.7万人付款" below a product, the tab "待付款" and the mail "付款成功" pay nothing.
   /(?<!([待已未]|[\d万萬+]\s*人)\s*)(支付|付款|购买|下单)(?!\s*(成功|的|[过過](?![期时時])))/,
   /转账|汇款|结账|结算|(?<!为[^\s，。]{0,20})买单(?![词车反程])|(提交|确认|创建|送出)订单/,
   /(立即|马上|确认|一键|同意并)(付|缴费|还款|开通|捐[款赠]|打赏|抢购|订购|买入|[申认]购|出价)|立即买|(确认|提交)预[订定]/,
@@ -70,7 +70,7 @@ const SIMPLIFIED = new Map(
 /** Pages set the two characters of a button apart, or put something invisible between them. */
 const GAP = /(?<=\p{Script=Han})([^\S\n]|(?!\s)\p{Default_Ignorable_Code_Point})+(?=\p{Script=Han})/gu
 
-/** Also when the text is in traditional characters, or has gaps. */
+/** The pattern may match the text as it is, or in simplified characters and without gaps. */
 function matches(pattern: RegExp, text: string): boolean {
   const plain = text.replace(GAP, '').replace(/\p{Script=Han}/gu, (character) => SIMPLIFIED.get(character) ?? character)
   return pattern.test(text) || pattern.test(plain)

@@ -19,14 +19,14 @@ export interface SearchSource {
   publish_date: string | null
 }
 
-/** For all queries and retries of one search together. */
+/** The time for all queries and retries of one search together. */
 export const SEARCH_TIMEOUT_MS = 45_000
 export const MAX_ANSWER_BYTES = 1024 * 1024
 export const MAX_RESULTS = 10
 export const MAX_WARNING_LENGTH = 500
 const MAX_WARNINGS = 10
 const MAX_TITLE_LENGTH = 300
-/** Over all results. */
+/** The length of the excerpts of all results together. */
 const MAX_EXCERPTS_LENGTH = 30_000
 
 export const sourceUrlSchema = z.url({ protocol: /^https?$/ }).max(4096)

@@ -124,7 +124,7 @@ function toSource({ url, title, snippet, summary, date }: z.output<typeof search
   }
 }
 
-/** In rotation, so that every query gets its best sources in. Each page once. */
+/** Takes from the queries' sources in rotation, so that each gets its best ones in. Each page comes once. */
 function merged(lists: SearchSource[][]): SearchSource[] {
   const ranked = lists.flatMap((list) => [...list.entries()]).sort(([a], [b]) => a - b)
   const byPage = new Map<string, SearchSource>()

@@ -65,7 +65,7 @@ export async function readBilibiliVideo(bvid: string, mediaFetch: typeof fetch):
   }
 }
 
-/** As the site writes it: "1.2万". */
+/** A count as the site writes it: "1.2万". */
 function shortCount(value: number): string {
   const inUnitsOf = (unit: number) => Number((value / unit).toFixed(1))
   if (value >= 1e8) return `${inUnitsOf(1e8)}亿`

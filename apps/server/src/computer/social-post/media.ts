@@ -57,7 +57,7 @@ export async function readSocialPostMedia(
 }
 
 function relayedHeaders(received: Headers, type: string): Headers {
-  // Not the host's own header: a browser runs "image/png; a=b, text/html" as a page.
+  // Only the bare type, not the host's own header: a browser runs "image/png; a=b, text/html" as a page.
   const headers = new Headers({ 'Cache-Control': 'no-store', 'Content-Type': type })
   for (const name of ['Content-Length', 'Content-Range', 'Accept-Ranges']) {
     const value = received.get(name)

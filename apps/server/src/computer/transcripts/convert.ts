@@ -11,7 +11,7 @@ export class NoAudioTrack extends Error {
   override readonly name = 'NoAudioTrack'
 }
 
-/** Without a shell. A failure has the system's `code` and the program's `stderr`. */
+/** Runs a program without a shell. A failure has the system's `code` and the program's `stderr`. */
 export type RunProgram = (program: string, args: string[], signal: AbortSignal) => Promise<unknown>
 
 /** An application that is started from the Finder has no Homebrew on its path. */
@@ -20,7 +20,7 @@ const FFMPEG_PLACES = ['ffmpeg', '/opt/homebrew/bin/ffmpeg', '/usr/local/bin/ffm
 /** ffmpeg goes by content: a "video" that is a playlist would make it read other files of this computer. */
 const ONLY_MEDIA = ['-protocol_whitelist', 'file', '-format_whitelist', 'mov,flv,matroska,mpegts,mp3,aac,ogg,wav']
 
-/** Also those that a file only implies by its times, or every word behind them would seem too early. */
+/** Writes out the silences that a file only implies by its times, or every word behind them would seem too early. */
 const WITH_ITS_SILENCES = ['-af', 'aresample=async=1:first_pts=0']
 
 const runProgram: RunProgram = (program, args, signal) =>
@@ -28,7 +28,7 @@ const runProgram: RunProgram = (program, args, signal) =>
 
 /** Fails with `NoAudioTrack`, with words for the user, or with the signal's reason. */
 export async function toWav(input: string, output: string, signal: AbortSignal, run = runProgram): Promise<void> {
-  /** Nothing when it went well. */
+  /** How the program failed. Nothing when it went well. */
   async function failureOf(program: string, args: string[]) {
     try {
       await run(program, args, signal)

@@ -42,7 +42,7 @@ export async function downloadAudio(source: AudioSource, path: string, network: 
   throw new AppError('视频文件没下载下来，多半是网络不通。等一会儿再点「继续转录」。', 502)
 }
 
-/** By hand, so that every hop is checked. */
+/** Redirects are followed by hand, so that every hop is checked. */
 async function followRedirects(address: string, referer: string, network: Network, progress: () => void) {
   for (let redirects = 0, url = address; ; redirects++) {
     const response = await request(url, { Referer: referer }, network)
@@ -61,7 +61,7 @@ async function* reporting(body: AsyncIterable<Uint8Array>, progress: () => void)
   }
 }
 
-/** By how long each takes for the file's beginning. One that fails comes last, but stays. */
+/** The addresses by how long each takes for the file's beginning. One that fails comes last, but stays. */
 async function fastestFirst({ urls, referer }: AudioSource, { fetch, signal }: Network): Promise<string[]> {
   const probing = { fetch, signal: AbortSignal.any([signal, AbortSignal.timeout(PROBE_TIMEOUT_MS)]) }
   const fastest: string[] = []

@@ -32,7 +32,7 @@ export class TranscriptJobs {
     for (const { id } of due) this.enqueue(owner, id)
   }
 
-  /** For good. The transcripts stay active, for the next server to resume. */
+  /** Stops the queue for good. The transcripts stay active, for the next server to resume. */
   async stop(): Promise<void> {
     this.#stopped = true
     this.#running?.controller.abort()

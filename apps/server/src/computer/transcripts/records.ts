@@ -11,7 +11,7 @@ export const newTranscriptSchema = z.object({
   /** In whose chat, and in which thread, the card stands. */
   agentId: z.string().min(1),
   threadId: z.string().min(1),
-  /** As the card gives it, until the sound has been measured. */
+  /** The length that the card gives, until the sound has been measured. */
   durationMs: z.number().min(0),
   /** The card's address of the video, or a media link. */
   media: z.string().max(4000).optional(),
@@ -43,7 +43,7 @@ export interface Range {
 export interface Segment extends Range {
   id: string
   text: string
-  /** In Simplified Chinese, once the user has asked for it. */
+  /** The text in Simplified Chinese, once the user has asked for it. */
   zh?: string
 }
 

@@ -113,7 +113,7 @@ export class Transcripts {
     await this.#discard(owner, id)
   }
 
-  /** With their agent. Answers the ids to give to `cancel` after the commit. */
+  /** Deletes the agent's transcripts. Answers the ids to give to `cancel` after the commit. */
   async removeAgentIn(query: Query, owner: string, agentId: string): Promise<string[]> {
     const { rows } = await query<{ id: string }>(
       'delete from records where owner = $1 and kind = $2 and agent_id = $3 returning id',

@@ -63,7 +63,8 @@ describe.skipIf(lacks('zsh', 'bwrap'))('a command', () => {
       'new',
       false,
     ])
-    expect((await exec('cp Desktop/*.jpg Pictures/')).stderr).toContain('Pictures/1.jpg')
+    const copied = await exec('cp Desktop/*.jpg Pictures/ && rm Desktop/*.jpg')
+    expect(copied).toMatchObject({ exitCode: 1, stderr: expect.stringMatching(/Pictures\/1\.jpg.*\n.*没有覆盖/) })
     expect(text('Pictures/1.jpg')).toBe('old')
     await exec('cp Desktop/1.jpg list; mv -f Desktop/1.jpg ~/Pictures')
     expect([text('list'), text('Pictures/1.jpg')]).toEqual(['new', 'new'])

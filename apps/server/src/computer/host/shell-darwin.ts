@@ -16,13 +16,16 @@ export type DarwinPrograms = typeof DARWIN_PROGRAMS
 /**
  * Runs after the login files, so that the secrets which they export go too. Models put `echo =====` between two outputs:
  * with `equals`, that ends the line there, what came before it being done. And they move photos into a folder that has
- * others of the same names: those stay, and `-i` names them. It must not read what a loop around it reads.
+ * others of the same names: those stay, and `-i` names them. The Mac's `mv` counts that as a success, after which
+ * `&& rm -r` would remove the photos: whether the "n" was read tells that it asked.
  */
 const RUNS_LINE = [
   `() { local name; for name in $(/usr/bin/env | LC_ALL=C /usr/bin/sed -nE 's/^([A-Za-z_][A-Za-z0-9_]*)=.*/\\1/p')`,
   'do case $name:u in (*KEY*|*TOKEN*|*SECRET*|*PASSWORD*|*CREDENTIAL*) unset $name;; esac; done }',
   'setopt no_equals',
-  `function mv cp { if [[ -d $@[-1] && -z \${(M)@:#-*f*} ]]; then command $funcstack[1] -i "$@" </dev/null`,
+  `function mv cp { if [[ -d $@[-1] && -z \${(M)@:#-*f*} ]]; then {`,
+  'local code REPLY; command $funcstack[1] -i "$@"; code=$?; read -r && return $code',
+  "print -u2 '\\n问到的这些没有移动或复制：那边已有同名的，没有覆盖。其余的不受影响。用户要覆盖，才加 -f。'; return 1 } < <(echo n)",
   'else command $funcstack[1] "$@"; fi }',
   'eval "$1"',
 ].join('\n')

@@ -29,12 +29,12 @@ interface OverviewOptions {
   threads: Pick<Threads, 'lastMessages'>
   runner: Pick<PgliteAgentRunner, 'replying'>
   classmates(): Pick<Classmates, 'running'>
-  /** Both as pages may see them. */
+  /** Memories and browser sessions, as pages may see them. */
   memories(owner: string, agentId?: string): Promise<object[]>
   browsers(owner: string, ids: string[]): Promise<object[]>
 }
 
-/** Of what there is more of every day, and nobody reads to its end. */
+/** The most entries of a list that grows every day, and that nobody reads to its end. */
 const MAX_LISTED = 500
 const MAX_DONE = 20
 
@@ -75,13 +75,13 @@ export class Overview {
     }
   }
 
-  /** Those that are open, and the latest of the others. Last changed first. */
+  /** The open tasks, and the latest of the others. Last changed first. */
   async tasks(owner: string, agentId?: string): Promise<Task[]> {
     const { store, tasks } = this.#options
     const [latest, open] = await Promise.all([store.listNewest(owner, TASKS, MAX_LISTED, agentId), tasks.open(owner)])
     const listed = new Set(latest.map(({ id }) => id))
     const older = open.filter((task) => !listed.has(task.id) && (!agentId || agentOf(task) === agentId))
-    return [...latest, ...older.sort((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt))]
+    return [...latest, ...older.sort(lastChangedFirst)]
   }
 
   async detail(owner: string, taskId: string) {
@@ -117,9 +117,7 @@ export class Overview {
       ),
       threads.lastMessages(owner),
     ])
-    const itsOwn = open
-      .filter((task) => agentOf(task) === agentId)
-      .sort((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt))
+    const itsOwn = open.filter((task) => agentOf(task) === agentId).sort(lastChangedFirst)
     const isRunning = ({ status }: Task) => status === 'queued' || status === 'running'
     return {
       running: itsOwn.filter(isRunning),
@@ -142,4 +140,8 @@ export class Overview {
     const { store } = this.#options
     return agentId ? store.listByAgent(owner, kind, agentId) : store.list(owner, kind)
   }
+}
+
+function lastChangedFirst(a: Task, b: Task): number {
+  return Date.parse(b.updatedAt) - Date.parse(a.updatedAt)
 }

@@ -5,6 +5,7 @@ import { AppError } from '#core/errors.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { abortable } from '#core/util/abort.ts'
 import { localDay } from '#core/util/time.ts'
+import { daysBefore } from '../maintenance/retention.ts'
 import type { Notifications } from '../notifications/notifications.ts'
 import type { Routines } from './store.ts'
 import type { Routine } from './types.ts'
@@ -15,7 +16,6 @@ interface MailWatchOptions {
   notifications: Pick<Notifications, 'notify'>
 }
 
-const DAY_MS = 86_400_000
 const NOT_RECEIVED = /^(?:sent|draft)\b/i
 const UNREADABLE = '邮箱读不了，详情记在服务端日志里。下次到点会再查，这期间来的邮件不会漏掉。'
 
@@ -50,7 +50,7 @@ export class MailWatch {
 
   async #search(routine: Routine, now: Date, signal: AbortSignal): Promise<boolean> {
     const { workspace, routines } = this.#options
-    const kept = new Date(now.getTime() - retentionDays.routines * DAY_MS)
+    const kept = daysBefore(now, retentionDays.routines)
     const since = await routines.mailSince(routine, { kept, now })
     const found = await abortable(workspace.searchMail(routine.owner, routine.mailQuery ?? ''), signal)
     return found.some(({ label, date }) => !NOT_RECEIVED.test(label) && Date.parse(date) > since.getTime())

@@ -42,6 +42,12 @@ test.each([
   ['browser_click', { n: 1 }, unreadable('browser_read'), texts.stalePageGone],
   ['browser_click', { n: 1 }, onPage({ url: OTHER_ORDER }), texts.stalePage('https://shop.test/order/1', OTHER_ORDER)],
   ['browser_key', { key: 'Enter' }, onPage({ url: 'https://evil.test/order/1' }), 'https://evil.test/order/1'],
+  [
+    'browser_key',
+    { key: 'Enter' },
+    onPage({ url: 'https://shop.test/order/1?id=2' }),
+    'https://shop.test/order/1?id=2',
+  ],
 ])('%s with %j is not taken on a changed screen (case %#)', async (tool, args, change, detail) => {
   const { host, replay, performed } = await proposed(tool, args)
   change(host)

@@ -52,8 +52,9 @@ async function checkPage(run: Run, seen: Seen): Promise<void> {
     const notice = zhCN.desktop.pageChanged(number, label, page.elements.get(number), seen.url ?? '', page.url)
     throw new AppError(`${notice}\n${head(page.text, MAX_RESULT_LENGTH - notice.length - 1)}`, 409)
   }
-  // Every order has a button of that name, and a key or a point has no label at all.
-  if (seen.url && placeOf(seen.url) !== placeOf(page.url)) throw staleError(zhCN.desktop.stalePage(seen.url, page.url))
+  // Every order has a button of that name. Of a key or a point, only the address tells which order it is for.
+  const place = Object.keys(seen.elements).length > 0 ? placeOf : String
+  if (seen.url && place(seen.url) !== place(page.url)) throw staleError(zhCN.desktop.stalePage(seen.url, page.url))
 }
 
 async function checkWindow(run: Run, named: WindowRef, seen: Seen): Promise<void> {

@@ -29,7 +29,7 @@ import {
 } from './types.ts'
 
 interface FileToPresent {
-  /** Its real path. */
+  /** The file's real path. */
   path: string
   /** The path as the agent gave it. */
   requested?: string
@@ -40,18 +40,18 @@ interface ContentToPresent {
   kind: ContentKind
   text: string
   title: string
-  /** Of code. */
+  /** What code is written in. */
   language?: string
 }
 
 export interface ArtifactContent {
   artifact: Artifact
   bytes: Buffer<ArrayBuffer>
-  /** Of the whole version, also when `bytes` are a range of it. */
+  /** The size of the whole version, also when `bytes` are a range of it. */
   size: number
   /** A command's output has none: it still grows. */
   sha256?: string
-  /** Of a text, as a whole. */
+  /** What the whole text is in, also when `bytes` are a range of it. */
   encoding?: TextEncoding
 }
 
@@ -66,7 +66,7 @@ export class Artifacts {
   readonly #dataDir: string
   readonly #events: Pick<EventBus, 'publish'>
   readonly #snapshots: Snapshots
-  /** One presentation at a time for each artifact, or two would take the same version number. */
+  /** Each artifact takes one presentation at a time, or two would get the same version number. */
   readonly #turns = new SerialQueues()
 
   constructor(
@@ -157,7 +157,7 @@ export class Artifacts {
     return this.#versions(id, 'order by version')
   }
 
-  /** Without a version, the current one's. A command's output has no fixed size. */
+  /** The size of the version, or of the current one. A command's output has no fixed size. */
   async size(owner: string, id: string, version?: number): Promise<number | undefined> {
     const artifact = await this.get(owner, id)
     return artifact.kind === 'command' ? undefined : (await this.#version(artifact, version)).size
@@ -334,7 +334,7 @@ const ARTIFACT = `id, kind, agent_id as "agentId", thread_id as "threadId", task
 
 type Dated<Row, Times extends keyof Row> = Omit<Row, Times> & Record<Times, Date>
 
-/** By four bytes: a key may begin with the two letters. */
+/** Four bytes tell: a key may begin with the two letters. */
 function isArchive(bytes: Buffer): boolean {
   return bytes.toString('latin1', 0, 4) === 'PK\x03\x04'
 }

@@ -4,7 +4,7 @@ import type { TextEncoding } from '#core/util/encoding.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 
 const [, FUNCTION = ''] = readFileSync(new URL('in-card.page.js', import.meta.url), 'utf8').split('export default ')
-/** In ASCII alone, which reads the same in a page that is in GBK. */
+/** Written in ASCII alone, which reads the same in a page that is in GBK. */
 const CALL = `(${FUNCTION.trim()})(${JSON.stringify(zhCN.artifacts.inCard)})`
 const SCRIPT = Buffer.from(`<script>${CALL.replace(/[^\0-\x7f]/g, escaped)}</script>`)
 

@@ -37,7 +37,7 @@ export function mimeOf(path: string): string {
   return EXTENSIONS.find(([, extensions]) => extensions.includes(extension))?.[0] ?? 'application/octet-stream'
 }
 
-/** Not a PDF: one may be all ASCII, but it counts its own bytes. */
+/** A PDF isn't text: one may be all ASCII, but it counts its own bytes. */
 export function mayBeText(mime: string): boolean {
   return mime.startsWith('text/') || ['application/json', 'image/svg+xml', 'application/octet-stream'].includes(mime)
 }

@@ -1,6 +1,6 @@
 /** What an HTML page is written for and a card can't give it, as far as its text tells. */
 
-export interface PageLimits {
+interface PageLimits {
   /** Addresses of scripts, styles, pictures and frames that it loads. */
   notLoaded: string[]
   downloads: boolean
@@ -14,7 +14,7 @@ const ADDRESS = `["']?(?!data:|blob:|about:|javascript:|[#$+{])([^"'\\s<>()]{1,2
 const LOADED = [
   new RegExp(`<\\w[^<>]*?\\ssrc\\s*=\\s*${ADDRESS}`, 'gi'),
   new RegExp(`<link\\b(?=[^<>]*stylesheet)[^<>]*?\\shref\\s*=\\s*${ADDRESS}`, 'gi'),
-  // In this case only: `new URL("https://…")` loads nothing.
+  // In small letters only: `new URL("https://…")` loads nothing.
   new RegExp(`\\burl\\(\\s{0,9}${ADDRESS}`, 'g'),
 ]
 const LOADED_BY_SCRIPT = [
@@ -34,7 +34,7 @@ export function pageLimits(page: string): PageLimits {
   }
 }
 
-/** Also what its elements do when they are clicked. */
+/** The page's scripts, and what its elements do when they are clicked. */
 function scriptsIn(page: string): string {
   const [, ...scripts] = page.split(/<script\b[^<>]*>/i)
   const handlers = page.match(/\son\w+\s*=\s*(?:"[^"]*"|'[^']*')/gi) ?? []

@@ -31,7 +31,7 @@ export function sensitivePath(path: string): boolean {
 /** Keynote's documents end like private keys: only the file itself tells them apart. */
 export const KEYNOTE_ENDING = /\.key$/i
 
-/** As the user is shown it. Outside the home folder that is the name alone. */
+/** The path as the user is shown it. Outside the home folder that is the name alone. */
 export function displayPath(path: string, home = homedir()): string {
   if (!isWithin(home, path)) return basename(path)
   const inHome = relative(home, path)

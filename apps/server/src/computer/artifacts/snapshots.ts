@@ -34,7 +34,7 @@ export class Snapshots {
     await unlessMissing(replaceFile(this.#path(id, version), bytes))
   }
 
-  /** Whatever the file holds. Not for handing out. */
+  /** What the file holds, right or wrong. Never hand it out. */
   unchecked(id: string, version: number): Promise<Buffer | undefined> {
     return unlessMissing(readFile(this.#path(id, version)))
   }

@@ -9,13 +9,13 @@ export interface Artifact {
   kind: 'file' | 'command'
   agentId: string
   threadId: string | null
-  /** Of the latest presentation. */
+  /** The task of the latest presentation. */
   taskId: string | null
   title: string
   mime: string
   /** A file's path, "content:<kind>", "content:code:<language>", or the id of a command's run. */
   source: string
-  /** Stays 0 for a command. */
+  /** The newest version's number; for a command it stays 0. */
   currentVersion: number
   createdAt: string
   updatedAt: string
@@ -45,7 +45,7 @@ export interface Presented {
 
 export type ContentKind = 'web' | 'svg' | 'mermaid' | 'markdown' | 'code'
 
-/** Both ends belong to it. */
+/** Both ends belong to the range. */
 export interface ByteRange {
   start: number
   end: number

@@ -52,7 +52,7 @@ export class HostComputerBackend implements ComputerBackend {
 
   async stop(): Promise<void> {}
 
-  /** It answers a refusal as a result, not as a failure. */
+  /** This computer answers a refusal as a result, not as a failure. */
   async running(): Promise<RunningComputer> {
     return {
       exec: (command, cwd, signal, options) => this.#exec(command, cwd, signal, options),
@@ -72,7 +72,7 @@ export class HostComputerBackend implements ComputerBackend {
     return checkAccess(path, { ...access, roots: [...access.roots, ...alsoIn] })
   }
 
-  /** The same program in the relaxed sandbox. */
+  /** Puts the program into the relaxed sandbox. */
   confined(program: Program): Promise<Program> {
     return this.#parts.sandbox(program, { relaxed: true })
   }
@@ -89,7 +89,7 @@ export class HostComputerBackend implements ComputerBackend {
     return this.runs.start(owner, command, cwd, options)
   }
 
-  /** For the server's stop. Background runs go on, and a file request that is under way is finished. */
+  /** The server's stop calls this. Background runs go on, and a file request that is under way is finished. */
   close(): void {
     this.runs.close()
     this.#parts.files.close()

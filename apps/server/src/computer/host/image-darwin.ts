@@ -23,7 +23,7 @@ export function sipsImages(sips: string): ImageScaler {
       const folder = await mkdtemp(join(tmpdir(), 'kelvarn-image-'))
       try {
         const copy = join(folder, 'image.jpg')
-        // It would also enlarge.
+        // With -Z, sips would also enlarge.
         const scaling = fits ? [] : ['-Z', String(longest)]
         await runProgram(sips, [...scaling, '-s', 'format', 'jpeg', path, '--out', copy], CONVERSION_TIME_MS)
         const { width, height } = await probe(sips, copy)

@@ -59,7 +59,7 @@ export async function createHostComputer(
 const BROWSER_PROBE = `ObjC.import('AppKit')
 const application = $.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL($.NSURL.URLWithString('https://example.com'))
 application.lastPathComponent.js.replace(/\\.app$/, '')`
-/** It is asked only once, and at a start the machine may be busy. */
+/** The question is asked only once, and at a start the machine may be busy. */
 const BROWSER_PROBE_TIME_MS = 10_000
 
 function defaultBrowser(osascript: string): Promise<string | undefined> {

@@ -47,7 +47,7 @@ export async function checkEntry(path: string, access: HostAccess): Promise<stri
   return checkRoots(await visible(asStored(entry), path), path, access)
 }
 
-/** The same for all spellings that the Mac's volumes take for one: they ignore case and Unicode's normal forms. */
+/** One key for all spellings that the Mac's volumes take for one: they ignore case and Unicode's normal forms. */
 export function pathKey(path: string): string {
   let key = path.normalize('NFD')
   for (let earlier = ''; key !== earlier; ) [earlier, key] = [key, key.toUpperCase().toLowerCase()]
@@ -74,7 +74,7 @@ export function isProtected(path: string, keys: readonly string[]): boolean {
   return keys.some((place) => isWithin(place, key))
 }
 
-/** Of the entry itself, `undefined` when there is none. Device and inode numbers don't fit a `number`. */
+/** The status of the entry itself, `undefined` when there is none. Device and inode numbers don't fit a `number`. */
 export async function statusOf(path: string): Promise<BigIntStats | undefined> {
   try {
     return await lstat(path, { bigint: true })

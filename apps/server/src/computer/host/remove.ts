@@ -21,7 +21,7 @@ const COMPLEX = { kind: 'complex' } as const
 /** `folders`: what is named too, but stays, as with any `rm` without "-r". */
 type ForTrash<Rest> = { kind: 'trash'; folders: string[] } & Rest
 
-/** Without `command` the Mac has no program for it. */
+/** A plan for the Trash lacks `command` when the Mac has no program for it. */
 export function planRemove(
   line: string,
   shell: Pick<HostShell, 'trash'>,
@@ -117,13 +117,13 @@ function isKept(path: string, options: string): boolean {
   return !options.includes('d') || attempt(() => readdirSync(path).length) !== 0
 }
 
-/** At the start of a word, bare or in double quotes with more of the path. */
+/** The home folder's name at the start of a word, bare or in double quotes with more of the path. */
 const HOME = String.raw`\$(?:HOME|\{HOME\})(?=[/ \t])|"\$(?:HOME|\{HOME\})(?:"(?=[/ \t])|\/[^"$\`\\]*")`
 /** Only blanks and tabs part words: to the shell, a wide or a no-break space belongs to the name. */
 const PLAIN = String.raw`'[^']*'|"[^"$\`\\]*"|\\[^\r\n]|[^ \t\n\r;&|<>\`$(){}\\!#'"]`
 const PLAIN_WORD = new RegExp(String.raw`((?:${HOME})?(?:${PLAIN})*)[ \t]+`, 'gy')
 
-/** With their quotes. `undefined` when the line holds any syntax but words, quotes and the home folder's name. */
+/** Words keep their quotes. `undefined` when the line holds any syntax but words, quotes and the home folder's name. */
 function shellWords(line: string): string[] | undefined {
   const text = `${line.replace(/^[ \t\r\n]+|[ \t\r\n]+$/g, '')} `
   const found = [...text.matchAll(PLAIN_WORD)]
@@ -191,7 +191,7 @@ function expressionOf(pattern: string, flags = ''): RegExp | undefined {
   return attempt(() => new RegExp(`^${source.join('')}$`, `su${flags}`))
 }
 
-/** Also for a pattern, since the server itself may not list the Trash. A link in there may lead to what isn't. */
+/** Takes patterns too, since the server itself may not list the Trash. A link in there may lead to what isn't. */
 function isInTrash(pathOrPattern: string, { home, cwd }: RemovalContext): boolean {
   const folders = lowerCaseForms(dirname(resolve(cwd, expandHome(pathOrPattern, home))))
   const trashes = lowerCaseForms(join(home, '.Trash'))
@@ -209,14 +209,14 @@ function holds(folder: string, path: string): boolean {
 
 const knownKeys = new WeakMap<readonly string[], string[]>()
 
-/** With their real paths: commands are judged in a real folder, and a home on another disk is reached by a link. */
+/** Real paths count too: commands are judged in a real folder, and a home on another disk is reached by a link. */
 function rootKeys(roots: readonly string[]): string[] {
   const keys = knownKeys.get(roots) ?? [...new Set(roots.flatMap((root) => lowerCaseForms(resolve(root))))]
   knownKeys.set(roots, keys)
   return keys
 }
 
-/** As written, and with its links followed. */
+/** The path as written, and with its links followed. */
 function lowerCaseForms(path: string): string[] {
   const real =
     attempt(() => realpathSync.native(path)) ?? attempt(() => join(realpathSync.native(dirname(path)), basename(path)))

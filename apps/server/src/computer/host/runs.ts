@@ -34,13 +34,13 @@ export interface CommandSummary {
   startedAt: string
   completedAt?: string
   cwd: string
-  /** As it was asked for, though a move to the Trash may have run in its place. */
+  /** The command as it was asked for, though a move to the Trash may have run in its place. */
   command: string
 }
 
 export interface CommandRun extends CommandSummary {
   truncated: boolean
-  /** Both streams; the end of them, when `truncated`. */
+  /** What both streams hold, or only its end, when `truncated`. */
   output: string
 }
 
@@ -90,7 +90,7 @@ export class HostCommandRuns {
     this.#services = services
   }
 
-  /** For the start of a server, before any run of its own. */
+  /** A server that starts calls this before any run of its own. */
   async recover(): Promise<void> {
     await this.#services.store.query(
       `update command_runs set status = 'interrupted', completed_at = now() where status = 'running'`,
@@ -109,7 +109,7 @@ export class HostCommandRuns {
     const id = randomUUID()
     const log = commandLog(dataDir, id)
     const child = startIntoLog(program, cwd, log)
-    // Before the next wait: a quick command has ended by the time its row is written.
+    // Listened to before the next wait: a quick command has ended by the time its row is written.
     const exit = new Promise<number | null>((resolve) => child.once('exit', resolve).on('error', () => resolve(null)))
     try {
       await store.query(
@@ -159,7 +159,7 @@ export class HostCommandRuns {
     return this.status(owner, id)
   }
 
-  /** For the server's stop. The runs go on, unwatched, and don't keep this process alive. */
+  /** The server's stop calls this. The runs go on, unwatched, and don't keep this process alive. */
   close(): void {
     this.#closed = true
     for (const { run } of this.#live.values()) run.child.unref()
@@ -207,7 +207,7 @@ function summaryOf({ id, status, exit_code, started_at, completed_at, cwd, comma
     status,
     exitCode: exit_code ?? undefined,
     startedAt: started_at.toISOString(),
-    // Of one that is out of sight, the row has the time of the restart.
+    // An interrupted run may go on: its row has the time of the restart.
     ...(status === 'interrupted'
       ? { message: zhCN.computerHost.outOfSight }
       : { completedAt: completed_at?.toISOString() }),
@@ -224,7 +224,7 @@ export async function countRunning(store: Pick<Store, 'query'>, owner: string, a
   return rows[0]?.count ?? 0
 }
 
-/** Also those that are still being written, and those whose rows are gone. */
+/** Masks the texts in all logs, also in those that are still being written, and those whose rows are gone. */
 export async function maskCommandLogs(dataDir: string, texts: readonly string[]): Promise<void> {
   const folder = commandLogFolder(dataDir)
   for (const entry of (await unlessMissing(readdir(folder, { withFileTypes: true }))) ?? []) {
@@ -232,7 +232,7 @@ export async function maskCommandLogs(dataDir: string, texts: readonly string[])
   }
 }
 
-/** Without a wait, so that the caller can still hear of the process's end. */
+/** Never waits, so that the caller can still hear of the process's end. */
 function startIntoLog(program: Program, cwd: string, log: string): ChildProcess {
   const descriptor = openSync(log, 'a', 0o600)
   try {

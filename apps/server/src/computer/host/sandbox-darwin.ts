@@ -37,7 +37,7 @@ export async function sandboxRules({ home, roots, server, blocked, autorun, env 
   }
 }
 
-/** The same program inside the sandbox. `relaxed` lifts the limits on writing, but opens nothing that is hidden. */
+/** Puts a program into the sandbox. `relaxed` lifts the limits on writing, but opens nothing that is hidden. */
 export type Sandbox = (program: Program, options: { relaxed: boolean }) => Promise<Program>
 
 export function darwinSandbox(rules: SandboxRules, runner: string): Sandbox {

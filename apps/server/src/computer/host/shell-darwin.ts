@@ -30,7 +30,7 @@ const RUNS_LINE = [
   'eval "$1"',
 ].join('\n')
 
-/** Not by way of the Finder: that works outside the sandbox, and could be led into a hidden place. */
+/** The Finder would do this too, but it works outside the sandbox, and could be led into a hidden place. */
 const MOVES_TO_TRASH = `ObjC.import('Foundation')
 function run(paths) {
   for (const path of paths) {

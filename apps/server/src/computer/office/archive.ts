@@ -3,7 +3,7 @@ import { constants, inflateRawSync } from 'node:zlib'
 import { DIRECTORY_ENTRY, END_RECORD, LOCAL_HEADER } from '#core/export/zip-format.ts'
 import { hasCode } from '#core/util/error-code.ts'
 
-/** By name. Every call reads the entry anew, and draws on the archive's budget. */
+/** A reader for each entry, by name. Every call reads the entry anew, and draws on the archive's budget. */
 export type Entries = ReadonlyMap<string, () => Buffer>
 
 interface Archive {
@@ -77,7 +77,7 @@ function readEntry(bytes: Buffer, header: number, budget: number): Read {
   return { content, cut, cost: cut ? cap : Math.max(content.length, data.length) }
 }
 
-/** Of what is too large, a beginning that fits. */
+/** Data that is too large once inflated gives a beginning that fits. */
 function inflateCapped(data: Buffer, cap: number): Omit<Read, 'cost'> {
   for (let length = data.length; ; length >>= 1) {
     const cut = length < data.length

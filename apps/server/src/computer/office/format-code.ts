@@ -5,7 +5,7 @@ export interface Token {
   text: string
 }
 
-/** In brackets: the time that has elapsed, which doesn't start again after a day, an hour or a minute. */
+/** Those in brackets are the time that has elapsed, which doesn't start again after a day, an hour or a minute. */
 const TIME_KINDS = ['h', 'minute', 's', '[h]', '[m]', '[s]'] as const
 const DATE_KINDS = ['y', 'm', 'd', 'a', ...TIME_KINDS] as const
 
@@ -18,7 +18,7 @@ const MAX_SECTIONS = 4
 const COLOUR = /^(black|blue|cyan|green|magenta|red|white|yellow|color\s*\d+)$/i
 const CONDITION = /^(?:\[[^\]]*\])*?\[(<=|>=|<>|<|>|=)\s*(-?\d+(?:\.\d+)?)\]/
 
-/** One for positive numbers, one for negative ones, one for zero and one for text; or as their conditions say. */
+/** Sections for positive numbers, for negative ones, for zero and for text; or as their conditions say. */
 export function formatSections(code: string): string[] {
   const sections = ['']
   for (const [piece] of code.matchAll(/"[^"]*"?|[\\_*].|./gsu)) {

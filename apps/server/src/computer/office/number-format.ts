@@ -13,7 +13,7 @@ const MAX_CODE_LENGTH = 1024
 const MAX_DECIMALS = 20
 const SIGNIFICANT_DIGITS = 15
 
-/** By id. The short dates, which differ from country to country, are all written year first. */
+/** The codes, by id. The short dates, which differ from country to country, are all written year first. */
 const BUILTIN_NUMBER_FORMATS: Record<number, string> = {
   1: '0',
   2: '0.00',
@@ -128,7 +128,7 @@ function sectionRenderer(
   }
 }
 
-/** Of a pattern such as `#,##0.0#,`, where a comma at the end of either half divides by a thousand. */
+/** Writes a number by a pattern such as `#,##0.0#,`, where a comma at the end of either half divides by a thousand. */
 function digitsRenderer(pattern: string, percents: number, onRounded: () => void): (value: number) => string {
   const [integers = '', decimals = ''] = pattern.split('.')
   const places = decimals.replaceAll(',', '').slice(0, MAX_DECIMALS)

@@ -13,7 +13,7 @@ export function relationshipId({ attributes }: XmlElement): string {
   return [...attributes].find(([name]) => name.endsWith(':id'))?.[1] ?? ''
 }
 
-/** By id. A target is the name of an entry, which may be missing. */
+/** The parts that a part names, by id. A target is the name of an entry, which may be missing. */
 export function partRelationships(files: Entries, part: string): Map<string, { type: string; target: string }> {
   const { dir, base } = posix.parse(part)
   const found = new Map<string, { type: string; target: string }>()
@@ -26,7 +26,7 @@ export function partRelationships(files: Entries, part: string): Map<string, { t
   return found
 }
 
-/** For a document that doesn't list its parts: those whose name matches, by the number that the pattern captures. */
+/** For a document that lists no parts: the entries whose name matches, by the number that the pattern captures. */
 export function numberedParts(files: Entries, pattern: RegExp): string[] {
   const numberOf = (name: string) => Number(pattern.exec(name)?.[1])
   return [...files.keys()].filter((name) => pattern.test(name)).sort((a, b) => numberOf(a) - numberOf(b))

@@ -9,7 +9,7 @@ const PROGRAM = join(import.meta.dirname, 'read-program.ts')
 
 const answerSchema = z.object({ text: z.string(), cut: z.boolean(), tracked: z.boolean(), notes: z.array(z.string()) })
 
-/** As `officeText`, and also fails for a file that needs more time or memory than it is given. */
+/** Does the work of `officeText`, and also fails for a file that needs more time or memory than it is given. */
 export async function readOfficeText(
   kind: OfficeKind,
   bytes: Buffer,

@@ -7,7 +7,7 @@ const [BEFORE = '', AFTER = ''] = texts.struck('\n').split('\n')
 
 export const struck = (text: string): string => (text.trim() ? texts.struck(text) : text)
 
-/** As one phrase, what was marked run by run: Word parts one into several. */
+/** Joins into one phrase what was marked run by run: Word parts a phrase into several. */
 export const withoutSeams = (text: string): string => text.replaceAll(AFTER + BEFORE, '')
 
 /** Marks the text of crossed-out runs. Word's elements begin with "w:", those of slides with "a:", Excel's with nothing. */

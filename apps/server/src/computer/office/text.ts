@@ -8,7 +8,7 @@ import { withMarkedStrikes, withoutSeams } from './struck.ts'
 import { EMPTY_SIGN, type Note, workbookLines } from './workbook.ts'
 import { decodeEntities, elements, withoutElements, type XmlElement } from './xml.ts'
 
-/** Each gives its text piece by piece, so that nothing is rendered far beyond the limit. */
+/** Each reader gives its text piece by piece, so that nothing is rendered far beyond the limit. */
 const READERS: Record<OfficeKind, (files: Entries, limit: number, note: Note) => Iterable<string>> = {
   docx: documentLines,
   pptx: presentationLines,
@@ -20,9 +20,9 @@ const MAIN_DOCUMENT = 'word/document.xml'
 const DRAWN = /\/(diagramData|chart|chartEx)$/
 
 export interface OfficeText {
-  /** As it reads once every tracked change is accepted. */
+  /** The document as it reads once every tracked change is accepted. */
   text: string
-  /** By the limit, or because the archive holds more than is inflated. */
+  /** The text ends early, by the limit or because the archive holds more than is inflated. */
   cut: boolean
   /** The document has tracked changes. */
   tracked: boolean
@@ -69,13 +69,13 @@ function unreadParts(files: Entries, isEmpty: boolean): string[] {
   return parts
 }
 
-/** Without headers and footers, and without what a tracked change has moved elsewhere. */
+/** Leaves out headers and footers, and what a tracked change has moved elsewhere. */
 function documentLines(files: Entries, _limit: number, note: Note): Iterable<string> {
   if (!files.has(MAIN_DOCUMENT)) throw new Error(`no ${MAIN_DOCUMENT}`)
   return paragraphs(withMarkedGaps(withoutElements(xmlOf(files, MAIN_DOCUMENT), 'w:moveFrom'), note), 'w')
 }
 
-/** In a cell, something that isn't words; or the cell goes on with the one above it. */
+/** A cell isn't empty with one of these in it, nor when it goes on with the one above it. */
 const NO_GAP = /<w:(sym|drawing|pict|object|ffData)[\s/>]|<w:vMerge(?![^>]*restart)/
 
 /** An empty cell gets a sign: each cell is a line, and the next one's would be taken for its column's. */
@@ -113,7 +113,7 @@ function slidesOf(files: Entries): string[] {
   return listed.length > 0 ? listed : numberedParts(files, /^ppt\/slides\/slide(\d+)\.xml$/)
 }
 
-/** Without the page number, which a notes page shows in a placeholder. */
+/** Leaves out the page number, which a notes page shows in a placeholder. */
 function notesOf(files: Entries, slide: string, page: number): string {
   const notes = [...partRelationships(files, slide).values()].find(({ type }) => type.endsWith('/notesSlide'))
   if (!notes) return ''
@@ -137,8 +137,8 @@ const TICKS: Record<string, Record<string, string>> = {
 }
 
 /**
- * Those that aren't blank. Word's elements begin with "w:", those of slides with "a:". A text box is stored once more
- * for old programs ("mc:Fallback"), and a word's pinyin beside it ("w:rt").
+ * The paragraphs that aren't blank. Word's elements begin with "w:", those of slides with "a:". A text box is stored
+ * once more for old programs ("mc:Fallback"), and a word's pinyin beside it ("w:rt").
  */
 function* paragraphs(xml: string, prefix: 'w' | 'a'): Generator<string> {
   for (const piece of withMarkedStrikes(withoutElements(xml, 'mc:Fallback'), `${prefix}:`).split(`</${prefix}:p>`)) {

@@ -51,7 +51,7 @@ function sheetsOf(files: Entries): { title: string; part: string }[] {
   return numberedParts(files, /^xl\/worksheets\/sheet(\d+)\.xml$/).map((part) => ({ title: '', part }))
 }
 
-/** By column; `undefined` for a blank row. Counted cell by cell: all of them may name the same long string. */
+/** The cells by column; `undefined` for a blank row. Their length is counted: all may name the same long string. */
 function rowCells(
   row: XmlElement,
   read: (cell: XmlElement) => Cell,
@@ -95,7 +95,7 @@ function cellReader(files: Entries, note: Note): (cell: XmlElement) => Cell {
   }
 }
 
-/** Without the phonetic runs ("rPh"), which say how it is read aloud. */
+/** Leaves out the phonetic runs ("rPh"), which say how a text is read aloud. */
 function richText({ content }: XmlElement): Cell {
   const runs = Array.from(elements(content, 't', 'rPh'), (run) => (run.name === 't' ? run.content : ''))
   return cellOf(withoutSeams(decodeEntities(runs.join(''))))

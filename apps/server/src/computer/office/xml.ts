@@ -37,7 +37,7 @@ export function firstElement(xml: string, name: string): XmlElement | undefined 
   return elements(xml, name).next().value
 }
 
-/** Without the elements of that name, however they are nested. */
+/** Takes out the elements of that name, however they are nested. */
 export function withoutElements(xml: string, name: string): string {
   let kept = ''
   let from = 0
@@ -78,7 +78,7 @@ export function withUsualPrefixes(xml: string): string {
   return renamed
 }
 
-/** What names no character stays as it is. */
+/** An entity that names no character stays as it is. */
 export function decodeEntities(text: string): string {
   return text.replace(ENTITY, (entity, decimal?: string, hex?: string, name?: string) => {
     if (name) return NAMED[name] ?? entity

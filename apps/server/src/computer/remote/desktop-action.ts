@@ -42,7 +42,7 @@ export const desktopActionSchema = fields.superRefine((given, context) => {
   if (x >= RESOLUTION.width || y >= RESOLUTION.height) refuse('coordinate', errors.screenSize(SCREEN_SIZE))
 })
 
-/** Others only look. */
+/** "screenshot" and "wait" only look. */
 export function sendsInput({ action }: DesktopAction): boolean {
   return action !== 'screenshot' && action !== 'wait'
 }

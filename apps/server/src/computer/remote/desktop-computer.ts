@@ -19,7 +19,7 @@ interface ActOptions {
   dispatch(): Promise<unknown>
   /** Where the screenshot is kept in the computer. */
   path: string
-  /** Before the input it fails the action with 409. Later it ends only typing: all else is short. */
+  /** Aborted before the input, it fails the action with 409. Later it ends only typing: all else is short. */
   signal: AbortSignal
 }
 
@@ -44,7 +44,7 @@ const SCRIPT_TIME_MS = 30_000
 /** The longest text takes 70 to 100 s. */
 const TYPING_TIME_MS = 110_000
 const SESSION_TIME_MS = 70_000
-/** For the screen to show what the input has done. */
+/** Within this time the screen shows what the input has done. */
 const SETTLE_SECONDS = 0.5
 const TEMPLATE_NAME = /^\w[\w.:/-]*$/
 const texts = zhCN.computerErrors

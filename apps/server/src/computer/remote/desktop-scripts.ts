@@ -35,7 +35,7 @@ function officeSetting(path: string, name: string, value: boolean): string {
 }
 
 export const HAS_SCREEN = 'xdotool getdisplaygeometry >/dev/null 2>&1'
-/** Not after a log-out: the screen is black then. */
+/** After a log-out there are none, and the screen is black. */
 export const HAS_WINDOWS = 'pgrep -x xfwm4 >/dev/null'
 
 /**
@@ -69,8 +69,8 @@ const TYPE_TEXT = readFileSync(new URL('type-text.sh', import.meta.url), 'utf8')
 /** Names a script, so that `stopScript` ends this one and no later one. */
 export const named = (name: string, script: string) => `: script ${name}\n${script}`
 /**
- * It may not have begun yet. The brackets keep this script from finding itself. "timeout", which holds the script too, is
- * left alone: it would pass the signal on, and a second one cuts the script's cleaning up short.
+ * The named script may not have begun yet. The brackets keep this one from finding itself. "timeout", which holds the
+ * script too, is left alone: it would pass the signal on, and a second one cuts the script's cleaning up short.
  */
 export const stopScript = (name: string) =>
   `for _ in {1..50}; do pkill -f '^bash -c : [s]cript ${name}' && break; sleep 0.2; done`

@@ -24,11 +24,11 @@ import {
 import { type Acted, type E2BDesktopComputer, SCREENSHOT } from './desktop-computer.ts'
 
 interface ActionReceipt extends CommandReceipt {
-  /** Only under an idempotency key. */
+  /** The action that the idempotency key stands for, when there is one. */
   actionHash?: string
 }
 
-/** Each owner has one. */
+/** Each owner has one such record. */
 interface LatestScreenshot {
   id: 'latest'
   receiptId: string
@@ -67,7 +67,7 @@ export class DesktopActions implements RemoteDesktop {
   readonly actionSchema = desktopActionSchema
   readonly #services: DesktopServices
   readonly #folder: string
-  /** By owner. A restart forgets them, and then nobody is held back. */
+  /** Who has each owner's screen. A restart forgets it, and then nobody is held back. */
   readonly #shifts = new Map<string, Shift>()
 
   constructor(services: DesktopServices) {

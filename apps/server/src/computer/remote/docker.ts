@@ -139,7 +139,7 @@ function ownContainer(identity: Identity) {
   })
 }
 
-/** With options, a local volume can be any folder of the engine's machine. */
+/** The volume has no options: with them it can be any folder of the engine's machine. */
 function ownVolume(identity: Identity) {
   return z.object({ Labels: ownLabels(identity), Driver: z.literal('local'), Options: z.strictObject({}).nullish() })
 }

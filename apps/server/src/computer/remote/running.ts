@@ -4,12 +4,12 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type CommandResult, commandResult, REFUSED, type RunningComputer } from '../service/backend.ts'
 import { WORKSPACE } from '../service/remote.ts'
 
-/** At the time limit or the signal it stops listening: the program itself may run on. */
+/** Runs a program. At the time limit or the signal it stops listening: the program itself may run on. */
 type Run = (argv: string[], options: RunOptions) => Promise<CommandResult>
 
 export interface RunOptions {
   timeoutMs: number
-  /** Its end may never be signalled. */
+  /** The program may never be told where its input ends. */
   input?: string
   outputLimit?: number
   signal?: AbortSignal

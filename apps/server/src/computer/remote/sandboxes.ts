@@ -3,7 +3,7 @@ import type { Sandbox as E2BSandbox } from '@e2b/desktop'
 import { abortable } from '#core/util/abort.ts'
 import { RESOLUTION } from './desktop-action.ts'
 
-/** They fail as the provider does. */
+/** All calls fail as the provider does. */
 export interface Sandboxes {
   find(labels: Record<string, string>): Promise<{ id: string; running: boolean } | undefined>
   create(labels: Record<string, string>): Promise<Sandbox>
@@ -29,7 +29,7 @@ interface Streams {
 }
 
 export const DISPLAY = ':0'
-/** Longer than any command. */
+/** No command takes as long. */
 const IDLE_MS = 30 * 60_000
 const INPUT_CHUNK_BYTES = 1_048_576
 

@@ -11,7 +11,7 @@ const RESULT_LENGTH = 4000
 const ERROR_LENGTH = 2000
 const texts = zhCN.computerHost
 
-/** It takes no key: the action is what runs only once. */
+/** The command gets no idempotency key: its action runs only once. */
 export async function runApproved(
   computer: Pick<ComputerService, 'execute' | 'startBackground'>,
   owner: string,

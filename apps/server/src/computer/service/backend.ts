@@ -2,9 +2,9 @@
 import type { z } from 'zod'
 import type { CommandReceipt } from './receipts.ts'
 
-/** Its `AppError`s are shown as they are. The service holds the owner's lease around every call but `state`. */
+/** A provider. What its `AppError`s say is shown. The service holds the owner's lease around every call but `state`. */
 export interface ComputerBackend {
-  /** As the snapshot tells it, such as "enabled". */
+  /** Whether the computer has one, as the snapshot tells it: "enabled" or "disabled". */
   readonly network: string
   /** "running" when it runs; anything else counts as stopped. Fails when the provider can't be asked. */
   state(owner: string): Promise<string>
@@ -28,7 +28,7 @@ export interface ExecOptions {
   timeoutMs: number
   /** The user has approved this command. */
   approved?: boolean
-  /** Without the sandbox's limits on writing. */
+  /** The command runs without the sandbox's limits on writing. */
   outside?: boolean
 }
 
@@ -51,12 +51,12 @@ export function commandResult(known: Partial<CommandResult> = {}): CommandResult
 
 /** The screen of a provider that has one. It takes the owner's lease itself. */
 export interface RemoteDesktop {
-  /** Such as "1280x800". */
+  /** The screen's size, such as "1280x800". */
   readonly size: string
   readonly actionSchema: z.ZodObject
   /** Validates the action. Under a key that has a receipt, no input is sent again. */
   desktopAction(owner: string, action: unknown, options?: DesktopActionOptions): Promise<DesktopActionResult>
-  /** For a command that opens a window: it counts as input. Fails as for a busy computer while another works there. */
+  /** A command that opens a window counts as input. Fails as for a busy computer while another works there. */
   takeScreen(owner: string, options: DesktopActionOptions): void
   latestScreenshot(owner: string, receiptId?: string): Promise<{ mimeType: string; bytes: Uint8Array }>
   desktopUrl(owner: string): Promise<{ url: string }>
@@ -64,7 +64,7 @@ export interface RemoteDesktop {
 
 export interface DesktopActionOptions {
   idempotencyKey?: string
-  /** Its input waits while another's turn or run works there. The user, on a page of theirs, is no actor. */
+  /** Who acts. Their input waits while another's turn or run works there. What the user does has no actor. */
   actor?: DesktopActor
   /** Aborted when the actor's turn or run ends. That ends the typing of a long text, and lets others to the screen. */
   signal?: AbortSignal
@@ -84,7 +84,7 @@ export interface DesktopActionResult {
   mimeType: string
   /** The screenshot in base64; empty when there is none. */
   data: string
-  /** Where that lies inside the computer. */
+  /** Where the screenshot lies inside the computer. */
   path?: string
   warning?: string
 }

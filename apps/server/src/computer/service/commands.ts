@@ -37,7 +37,7 @@ interface CommandServices {
   backend: Pick<ComputerBackend, 'running' | 'stop'>
   leases: ComputerLeases
   receipts: Receipts
-  /** Only a command of the user's own computer can be ended by itself. */
+  /** On a remote computer a command can't be ended by itself: the whole computer is stopped. */
   isRemote: boolean
 }
 

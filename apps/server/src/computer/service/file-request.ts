@@ -51,7 +51,7 @@ export type FileContent =
   | { path: string; truncated?: true; message?: string; text: string }
   | { path: string; image: Picture & { base64: string } }
 
-/** As a model gets it. `copied`: it is a JPEG that was made from the original. */
+/** A picture as a model gets it. `copied`: it is a JPEG that was made from the original. */
 export interface Picture {
   mimeType: string
   width: number

@@ -12,7 +12,7 @@ import { MAX_TIMEOUT_SECONDS } from './commands.ts'
 export interface ComputerLease {
   id: 'lease'
   token: string
-  /** In milliseconds since the epoch; 0 once released. */
+  /** The time in milliseconds since the epoch; 0 once released. */
   expiresAt: number
   /** Only under a command may somebody else stop the computer. */
   operation: 'command' | 'operation'
@@ -51,7 +51,7 @@ export async function freeLeases(store: Pick<Store, 'query'>): Promise<void> {
   await store.query(`update records set data = data || '{"expiresAt": 0}' where kind = $1`, [KIND])
 }
 
-/** For those who can't come back later: begins the work anew while the computer is busy, for three minutes or so. */
+/** Begins the work anew while the computer is busy, for three minutes or so. Agents can't come back later. */
 export async function whenFree<T>(work: () => Promise<T>): Promise<T> {
   const deadline = Date.now() + PATIENCE_MS
   for (;;) {
@@ -174,7 +174,7 @@ export class ComputerLeases {
   }
 }
 
-/** One that ends later than any could has been taken while the clock was ahead, by a server that was killed. */
+/** A lease that ends later than any could has been taken while the clock was ahead, by a server that was killed. */
 function isHeld({ expiresAt }: ComputerLease): boolean {
   const left = expiresAt - Date.now()
   return left > 0 && left <= LONGEST_MS

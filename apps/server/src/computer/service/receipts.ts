@@ -51,7 +51,7 @@ export class Receipts {
     return stored(one) === stored(other)
   }
 
-  /** Whether it is new. */
+  /** Answers whether the receipt is new. */
   async open(owner: string, command: CommandLine & { id: string }): Promise<boolean> {
     const startedAt = new Date().toISOString()
     const receipt: CommandReceipt = {
@@ -65,7 +65,7 @@ export class Receipts {
     return (await this.#store.insertIfAbsent(owner, this.#kind, receipt)) !== undefined
   }
 
-  /** Those that have ended meanwhile stay as they are. */
+  /** Receipts of commands that have ended meanwhile stay as they are. */
   async interrupt(owner: string, receipts: readonly Pick<CommandReceipt, 'id'>[], stderr: string): Promise<void> {
     for (const { id } of receipts) await this.#end(owner, id, 'running', { status: 'interrupted', stderr })
   }

@@ -110,7 +110,7 @@ export class ComputerService {
     return this.snapshot(owner)
   }
 
-  /** The stop of a page. Agents at work then must not start it again. */
+  /** A page calls this, no agent. Agents at work then must not start the computer again. */
   async stopForUser(owner: string): Promise<ComputerSnapshot> {
     // Before it is off: an agent may be waiting to start it.
     this.#userStops.set(owner, Date.now())
@@ -120,12 +120,12 @@ export class ComputerService {
     })
   }
 
-  /** When the user has stopped it, unless it was started since. */
+  /** When the user has stopped the computer, unless it was started since. */
   userStop(owner: string): number | undefined {
     return this.#userStops.get(owner)
   }
 
-  /** For the server's stop: interrupts the foreground commands and waits for their receipts. Background runs go on. */
+  /** The server's stop: interrupts the foreground commands and waits for their receipts. Background runs go on. */
   close(): Promise<void> {
     this.#host?.close()
     return this.#services.leases.close()
@@ -154,7 +154,7 @@ export class ComputerService {
     return this.#host ? this.#host.runs.newest(owner, most) : []
   }
 
-  /** Of a command of any kind: Codex's, a foreground one or a background run. */
+  /** Finds a command of any kind: Codex's, a foreground one or a background run. */
   async commandStatus(owner: string, id: string) {
     const native = await this.#services.native.command(owner, id)
     if (native) return { execution: 'background', ...native }
@@ -164,7 +164,7 @@ export class ComputerService {
     return { execution: 'background', ...(await this.#host.runs.status(owner, id)) }
   }
 
-  /** Not a foreground command: that ends with its signal, or with the computer. */
+  /** Cancels a background command. One in the foreground ends with its signal, or with the computer. */
   async cancelCommand(owner: string, id: string): Promise<CommandRun | undefined> {
     return (await this.#services.native.command(owner, id, true)) ?? this.#host?.runs.cancel(owner, id)
   }
@@ -235,7 +235,7 @@ export class ComputerService {
     return this.#hostOnly().resolve(path, [screenshotFolder()])
   }
 
-  /** The same program in the relaxed sandbox, for work of the server's own where agents can interfere. */
+  /** Puts a program into the relaxed sandbox, for work of the server's own where agents can interfere. */
   async confined(program: Program): Promise<Program> {
     return this.#hostOnly().confined(program)
   }

@@ -6,7 +6,7 @@ import { type HostAccess, HostPathError, keysOf, pathKey, statusOf } from '../pa
 
 const texts = zhCN.computerHost
 
-/** Before anything is created or changed at `path`. The folders that would be created for it count too. */
+/** Checked before anything is created or changed at `path`. The folders that would be created for it count too. */
 export async function notAutorun(path: string, shown: string, access: HostAccess): Promise<void> {
   const { isAgent, runsLater } = await autorunTest(access)
   if (isAgent(path)) throw new HostPathError(texts.agentInside(shown))
@@ -17,7 +17,7 @@ export async function notAutorun(path: string, shown: string, access: HostAccess
   } while (!(await statusOf(entry)))
 }
 
-/** Before the entry is moved or removed with all that it holds. */
+/** Checked before the entry is moved or removed with all that it holds. */
 export async function staysInPlace(path: string, shown: string, access: HostAccess): Promise<void> {
   const { holdsAgent, holds } = await autorunTest(access)
   if (holdsAgent(path)) throw new HostPathError(texts.agentInside(shown))

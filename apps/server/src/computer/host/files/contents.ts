@@ -20,7 +20,7 @@ const MAX_OFFICE_TEXT = 65_536
 const NEW_FILE_MODE = 0o644
 const texts = zhCN.computerHost
 
-/** A picture, the text of an office document, or any other text. */
+/** Answers a picture, the text of an office document, or any other text. */
 export async function read({ path: shown }: FileRequest, { access, images }: HostFiles): Promise<FileContent> {
   const path = await checkAccess(shown, access)
   const size = await sizeOfFile(path, shown)

@@ -73,7 +73,7 @@ export async function deleteDirectory({ path: shown, expect }: FileRequest, host
   return { path: source.path, deleted: true }
 }
 
-/** Needs no plan: nothing is lost with it. */
+/** An empty folder needs no plan: nothing is lost with it. */
 export async function deleteEmptyDirectory({ path: shown, expect }: FileRequest, host: HostFiles) {
   const source = await sourceOf(shown, host)
   mustBe('directory', source)

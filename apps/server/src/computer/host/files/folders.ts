@@ -65,7 +65,7 @@ export async function tree({ path: shown, depth: wanted = 1, hidden }: FileReque
   return { path, name: basename(path), depth, truncated, entries }
 }
 
-/** With its missing parents. */
+/** Creates the missing parents too. */
 export async function createDirectory({ path: shown }: FileRequest, { access }: HostFiles) {
   const path = await checkAccess(shown, access)
   const present = await statusOf(path)

@@ -24,7 +24,7 @@ export interface Source {
 
 const texts = zhCN.computerHost.operations
 
-/** It neither is nor holds a root, a system folder or a protected place. By default a link stands for itself. */
+/** Fails for what is or holds a root, a system folder or a protected place. By default a link stands for itself. */
 export async function sourceOf(shown: string, { access, shell }: HostFiles, check = checkEntry): Promise<Source> {
   const managed = await keysOf([...access.roots, ...shell.dangerousRoots(access.home), ...access.protected])
   const mustBeUnmanaged = (path: string) => {

@@ -6,12 +6,12 @@ import { readLines } from '#core/util/lines.ts'
 import { tail } from '#core/util/text.ts'
 import type { Program } from '../shell.ts'
 
-/** Far more than 2 GB need. What never ends, like a disk that has gone, would keep the server from stopping. */
+/** A copy of 2 GB needs far less. What never ends, like a disk that has gone, would keep the server from stopping. */
 const TIME_MS = 600_000
 const IDLE_MS = 60_000
 const COMPLAINT_LENGTH = 2000
 
-/** It ends with its input, and so with the server, however that ends. */
+/** The process ends with its input, and so with the server, however that ends. */
 export class FileProcess {
   readonly #child: ChildProcess
   #answer: PromiseWithResolvers<string> | undefined
@@ -43,7 +43,7 @@ export class FileProcess {
     return this.#ended
   }
 
-  /** One at a time. Fails when the process ends before it has answered, and ends it at the time limit. */
+  /** Takes one request at a time. Fails when the process ends before it has answered, and ends it at the time limit. */
   async ask(request: string): Promise<string> {
     clearTimeout(this.#idle)
     const answer = Promise.withResolvers<string>()
@@ -61,7 +61,7 @@ export class FileProcess {
     }
   }
 
-  /** What is under way is still finished. */
+  /** Lets the process end, once it has finished what is under way. */
   close(): void {
     this.#ended = true
     clearTimeout(this.#idle)

@@ -8,7 +8,8 @@ import { darwinShell } from '../shell-darwin.ts'
 import { hostFile } from './index.ts'
 import type { FileAnswer, FileOrder } from './sandboxed.ts'
 
-// In a terminal these reach all that the server has started. It waits for what is under way, which must not end half done.
+// In a terminal these signals reach all that the server has started. It waits for this process, which must not end half
+// done.
 for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {})
 
 async function carryOut({ request, access, programs }: FileOrder): Promise<FileAnswer> {

@@ -42,7 +42,7 @@ export async function placeHidingProgram({ protected: places }: Pick<HostAccess,
 
 export class SandboxedFiles {
   readonly #services: FileServices
-  /** One for each kind of sandbox, and one request at a time for each. */
+  /** One process for each kind of sandbox, and one request at a time for each. */
   readonly #kept = new Map<'limited' | 'relaxed', Kept>()
   readonly #queues = new SerialQueues()
 

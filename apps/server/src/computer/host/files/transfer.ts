@@ -16,7 +16,7 @@ const MAX_COPY_BYTES = 2 * 1024 ** 3
 const MAX_CHECKED_ENTRIES = 10_000
 const texts = zhCN.computerHost.operations
 
-/** Of a link, what it points to is copied; links inside a folder stay links. */
+/** A link is followed, and what it points to is copied; links inside a folder stay links. */
 export async function copy(request: FileRequest, host: HostFiles) {
   const { source, target } = await bothEnds(request, host)
   await notAutorun(target.path, target.shown, host.access)
@@ -28,7 +28,7 @@ export async function copy(request: FileRequest, host: HostFiles) {
   return { from: source.path, to: target.path }
 }
 
-/** Also renames. To another volume it copies first: a failure there leaves a part of the copy, and the whole source. */
+/** Moves or renames. To another volume it copies first: a failure leaves a part of the copy, and the whole source. */
 export async function move(request: FileRequest, host: HostFiles) {
   const { source, target } = await bothEnds(request, host)
   await notAutorun(source.path, source.shown, host.access)

@@ -15,7 +15,7 @@ import { computerPathSchema, computerWriteSchema, pdfImportSchema } from '../sch
 import type { ComputerSnapshot } from '../service.ts'
 import { type Toolkit, withPicture } from './toolkit.ts'
 
-/** What only the user's own computer reads as text or shows. */
+/** Files that only the user's own computer reads as text or shows. */
 const NO_TEXT = /\.(docx?|xlsx?|pptx?|od[tsp]|pdf|zip|png|jpe?g|webp|gif|heic)$/i
 const MAX_BRIEF_COMMANDS = 10
 const MAX_BRIEF_LENGTH = 200
@@ -83,13 +83,13 @@ export async function executeOnce(
   return { message, ...onLocalClock({ ...receipt, command: brief(receipt.command) }) }
 }
 
-/** Fails for one that would write a gap into a file. The model is only ever told of tools that it has. */
+/** Fails for a command that would write a gap into a file. The model is only ever told of tools that it has. */
 export function checkCommand({ provider }: Toolkit['computer'], command: string): void {
   const tools = provider.name === 'host' ? 'edit_file 或 write_computer_file' : 'write_computer_file'
   refuseGaps(command, `改文件用 ${tools}；只有用户要遮住密钥，才写 ***。`)
 }
 
-/** Of the file that is about to be changed, if there is one. Fails for one that can't be read. */
+/** The text of the file that is about to be changed, if there is one. Fails for one that can't be read. */
 export async function presentText({ computer, owner }: Toolkit, path: string): Promise<string | undefined> {
   try {
     const content = await computer.read(owner, path)
@@ -102,7 +102,7 @@ export async function presentText({ computer, owner }: Toolkit, path: string): P
   }
 }
 
-/** Of the file that a new one takes the place of. What can't be read is replaced all the same. */
+/** The text of the file that a new one takes the place of. What can't be read is replaced all the same. */
 async function replacedText({ computer, owner }: Toolkit, path: string): Promise<string> {
   try {
     const content = await computer.read(owner, path)
@@ -119,7 +119,7 @@ export function plainFileTools(
 ): ToolDefinition[] {
   const { computer, owner } = kit
   const isHost = computer.provider.name === 'host'
-  /** By path. A model that is to put one back has seen no keys of it. */
+  /** The old texts, by path. A model that is to put one back has seen no keys of it. */
   const replacedTexts = new Map<string, string>()
   return [
     defineTool({

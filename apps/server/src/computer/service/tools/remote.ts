@@ -64,13 +64,13 @@ const IN_BACKGROUND = new RegExp(`\\b${GRAPHICAL}\\b[^\\n]*[^&\\n]&[\\s)]*$`, 'm
 /** A text that only names such a program, or one that works without a window. */
 const WITHOUT_WINDOW = /<<|--headless|--convert-to/
 
-/** Until its time limit, which shuts the whole computer down, with all that is open there. */
+/** The command would wait for the window until its time limit, which shuts the whole computer down. */
 function isHeldByWindow(command: string): boolean {
   const bare = command.replace(/"[^"]*"|'[^']*'/g, '_').replace(/&>|>&/g, '>')
   return IN_FOREGROUND.test(bare) && !WITHOUT_WINDOW.test(command)
 }
 
-/** As the prompt has such programs started. */
+/** Whether it starts such a program in the background, as the prompt asks. */
 function opensWindow(command: string): boolean {
   return IN_BACKGROUND.test(command) && !WITHOUT_WINDOW.test(command)
 }

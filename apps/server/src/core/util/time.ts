@@ -41,10 +41,13 @@ export function hasLocalTimeZone(): boolean {
   }
 }
 
-/** Other programs also take a path as `TZ`, and a blank one as the system's zone. */
+/** "CST-8", as in many container files: the hours to add for UTC. "GMT+8" is mostly meant the other way round. */
+const HOURS_TO_UTC = /^(?!GMT|UTC)[A-Z]{3,5}(-?)(\d{1,2})$/
+
+/** Other programs also take a path or hours as `TZ`, and a blank one as the system's zone. */
 export function simplifyTimeZone(env: Environment): void {
   const name = env.TZ?.trim().replace(/^:?(?:.*\/zoneinfo\/)?/, '')
   if (name === undefined) return
   if (['', '/etc/localtime', 'localtime'].includes(name)) delete env.TZ
-  else env.TZ = name
+  else env.TZ = name.replace(HOURS_TO_UTC, (_, sign, hours) => `Etc/GMT${sign || '+'}${Number(hours)}`)
 }

@@ -16,6 +16,11 @@ test.each([
     ['张三 5小时前·阅读 1,301 评论 5', '（3天前）', '昨天 14:30', '播放量：10万+', '浏览次数：101次'],
     {},
   ],
+  [
+    ['已有 1,284 人浏览', '3 分钟前有人下单', '1.2万次播放'],
+    ['已有 1,302 人浏览', '12 分钟前有人下单', '1.3万次播放'],
+    {},
+  ],
   [['Price $1,200.50', '2 tables'], ['Price $999', '1 Table'], { updated: ['Price $999', '1 Table'] }],
   [['room 1', 'gone'], ['room 2', 'room 3'], { updated: ['room 2'], added: ['room 3'], removed: ['gone'] }],
   [['room 1', 'room 2'], ['room 2'], { removed: ['room 1'] }],
@@ -34,6 +39,7 @@ test.each([
   ['播放 24集', '播放 25集'],
   ['阅读 12 期课程', '阅读 13 期课程'],
   ['点击率 3%', '点击率 5%'],
+  ['限 30 人报名', '限 50 人报名'],
 ])('%s is not the same as %s', (before, after) => {
   expect(countPageDiff(diffPage([before], [after]))).not.toBe('')
 })

@@ -27,7 +27,7 @@ const PAYMENT_MENTION =
   /(?<!用)支付宝(?!付)|(支付|付款|购买|下单|转账|汇款|充值|结算)(?=(记录|明细|方式|须知|规则|设置|申请单)(?!\p{Script=Han}))/gu
 
 /** Whatever else such a label says, it may be what pays. So may a long one, as those that agree to terms. */
-const FIRM_LABEL = /确认|立即|马上|一键|提交|同意|扣|免密|\d\.\d\d|^.{40}/s
+const FIRM_LABEL = /确认|立即|马上|一键|提交|同意|扣|免密|还款|缴费|\d\.\d\d|^.{40}/s
 
 /** What a question asks the user to give up. */
 const PAYMENT_CALLED_OFF = /(取消|放弃)(支付|付款|购买|下单|转账|汇款|充值|结算|结账|续费|订阅)/g

@@ -12,6 +12,8 @@ const MAX_LEVEL = 30
 /** A plain version may be a mere stub when it is this short, and the other one so many times as long. */
 const MAX_STUB = 1000
 const STUB_FACTOR = 4
+/** What is longer may be the mail itself, of which the plain version has only the first line. */
+const MAX_SIGNATURE = 300
 /** Stands for a subject that is missing, also in the reply that a model words. */
 export const NO_SUBJECT = '(No subject)'
 
@@ -124,8 +126,8 @@ async function bestVersion(versions: Part[], fetchPart: FetchPart): Promise<stri
     if (plain && error instanceof MailLimitError) return ''
     throw error
   })
-  const isStub = !plain || (rich.length > STUB_FACTOR * plain.length && !squeezed(rich).includes(squeezed(plain)))
-  return isStub ? rich : plain
+  const addsSignature = rich.length <= plain.length + MAX_SIGNATURE && squeezed(rich).includes(squeezed(plain))
+  return !plain || (rich.length > STUB_FACTOR * plain.length && !addsSignature) ? rich : plain
 }
 
 /** The two versions break their lines differently. */

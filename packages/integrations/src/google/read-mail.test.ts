@@ -85,6 +85,11 @@ describe('content', () => {
       '明天见\r\n李雷',
     ],
     [
+      'a bill of which the plain version has only the first line',
+      alternatives(plain('账单已出'), html(`账单已出${'明细'.repeat(200)}应还 ¥321`)),
+      expect.stringContaining('应还'),
+    ],
+    [
       'a short mail whose HTML is too long',
       alternatives(plain('好的'), { mimeType: 'text/html', body: { attachmentId: 'apart', size: 2 << 20 } }),
       '好的',

@@ -213,6 +213,13 @@ describe('protect and expand', () => {
     expect(await secrets.get('ann', name)).toBe('one')
   })
 
+  test('an old value that is typed again leaves alone what has its name by now', async () => {
+    const { secrets, references } = await emptySecrets()
+    for (const value of ['old-value-1', 'new-value-2']) await secrets.set('ann', 'MCP_A', value)
+    expect(await references.protectValue('ann', 'old-value-1', 'key', 'b')).toBe(ref('MCP_B_KEY'))
+    expect(await secrets.get('ann', 'MCP_A')).toBe('new-value-2')
+  })
+
   test('onSaved hears once of a configuration, and only when it held a credential', async () => {
     const { references } = await emptySecrets()
     const heard: [string, SavedSecret[]][] = []

@@ -130,11 +130,13 @@ class CredentialReferences {
       const saved: SavedSecret[] = []
       const result = await work(async (value, field) => {
         if (value.length > MAX_SECRET_LENGTH) throw new AppError('这段文字太长，不会是密钥。请检查填写的内容。', 422)
-        const name = this.#values.get(owner)?.nameOf(value) ?? (await this.#newName(owner, service, field, value))
-        const secret = { name, value }
-        if (!(await this.#holds(owner, secret))) await this.#secrets.set(owner, name, value)
-        this.#learn(owner, secret)
-        saved.push(secret)
+        let name = this.#values.get(owner)?.nameOf(value)
+        // Another value may have its name by now.
+        if (!name || !(await this.#holds(owner, { name, value }))) {
+          name = await this.#newName(owner, service, field, value)
+          await this.#secrets.set(owner, name, value)
+        }
+        saved.push({ name, value })
         return name
       })
       if (saved.length > 0) await this.onSaved?.(owner, saved)

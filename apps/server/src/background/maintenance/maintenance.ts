@@ -2,7 +2,7 @@
 import { backgroundFailure } from '#core/log/index.ts'
 import { SingleFlight } from '#core/util/single-flight.ts'
 
-/** In their order, by the names under which their failures are logged. A long one ends early when `signal` aborts. */
+/** The steps in their order, by the names for the log of failures. A long one ends early when `signal` aborts. */
 type MaintenanceSteps = Record<string, (signal: AbortSignal) => Promise<unknown>>
 
 export class Maintenance {

@@ -29,7 +29,7 @@ interface OutcomesOptions {
   goals: Pick<Goals, 'addMilestoneFor'>
   monitors: Pick<Monitors, 'pauseFailing'>
   routineRuns: Pick<RoutineRuns, 'follow'>
-  /** Each posts into the task's conversation, once. */
+  /** Each of these two posts into the task's conversation, once. */
   deliverCard(owner: string, task: Task, card: { id: string; phase?: string }): Promise<void>
   deliverScreenshot(owner: string, task: Task): Promise<void>
   /** Answers once it is settled that this attempt is learned from. Absent when memories aren't formed. */
@@ -47,17 +47,17 @@ export class Outcomes {
     this.#options = options
   }
 
-  /** For the task as it is stored now. What a failure has left undone, the next call does. */
+  /** Publishes the task as it is stored now. What a failure has left undone, the next call does. */
   async publish(owner: string, taskId: string): Promise<void> {
     const { store, agents, routineRuns, deliverCard, deliverScreenshot } = this.#options
     const task = await store.get(owner, TASKS, taskId)
-    // Its agent was deleted meanwhile.
+    // The task is gone: its agent was deleted meanwhile.
     if (!task) return
 
     const card = await awaitedCard(store, owner, task)
     const told = this.#asTold(task)
     if (card) await posted(deliverCard(owner, told, card), 'connection card delivery')
-    // Of a routine's run the picture comes with the words, if it has any: see `Telling`.
+    // The picture of a routine's run comes with the words, if there are any: see `Telling`.
     const hasPicture = task.status === 'succeeded' && !task.routineId
     const delivered = !hasPicture || (await posted(deliverScreenshot(owner, told), 'completion screenshot delivery'))
     await routineRuns.follow(owner, task)
@@ -72,7 +72,7 @@ export class Outcomes {
     )
   }
 
-  /** For maintenance: the tasks that wait, and the finished ones that aren't known to be published. Oldest first. */
+  /** Publishes all tasks that wait, and the finished ones that aren't known to be published. Oldest first. */
   async publishPending(signal: AbortSignal): Promise<void> {
     // Spelled as in the index `tasks_unpublished`, which keeps this as fast with any number of finished tasks.
     const { rows } = await this.#options.store.query<Owned<string>>(
@@ -124,7 +124,7 @@ export class Outcomes {
     return sender ? { ...task, originThreadId: sender.threadId, agentId: sender.agentId } : task
   }
 
-  /** Unless it was retried or cancelled meanwhile. It keeps its place in the lists. */
+  /** Leaves a task alone that was retried or cancelled meanwhile. A marked one keeps its place in the lists. */
   async #markPublished(owner: string, { id, status, attempts }: Task): Promise<void> {
     await this.#options.store.query(
       `update records set data = data || '{"outcomePublished": true}'

@@ -55,12 +55,12 @@ function failedText({ title, actionId, runsOnce, routinePrompt, state: { calls =
   return zhCN.proactive.failed(title, reason) + (hasActed ? '\n停下之前可能已经做了一部分。' : '') + due
 }
 
-/** Of the report into the task's conversation. */
+/** The key of the report into the task's conversation. */
 export function reportKeyOf(task: Task): string | undefined {
   return task.status === 'waiting_approval' ? `review:${task.id}:${task.actionId ?? ''}` : noticeOf(task, [])?.key
 }
 
-/** With a model's failure put into words that say what to do. */
+/** The task with its model's failure put into words that say what to do. */
 export function withFriendlyError(task: Task): Task {
   const remedy = remedyFor(task)
   const next = task.routineId && !task.runsOnce ? '恢复后，下次到点会照常运行。' : '改好后可以重试这件事。'
@@ -83,7 +83,7 @@ function remedyFor(task: Task): string | undefined {
   }
 }
 
-/** As for a country, or an overdue bill. The provider's own words say it best. */
+/** Whether a right key is refused, as for a country or an overdue bill. The provider's own words say that best. */
 function refusesRightKey(error: string): boolean {
   return /^403\b/.test(error) && modelIssue(error) !== 'key'
 }
@@ -94,7 +94,7 @@ function modelFailureOf({ kind, actionId, error, errorCategory }: Task): ModelEr
   return error && !actionId && (kind === 'agent' || kind === 'plan') ? modelErrorCategory(error) : null
 }
 
-/** With a mark where it ends early. */
+/** The text, with a mark where it ends early. */
 export function cut(text: string, max: number): string {
   return text.length > max ? head(text, max) + zhCN.proactive.more : text
 }

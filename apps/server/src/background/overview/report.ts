@@ -21,7 +21,7 @@ interface ReportOptions {
 }
 
 const MAX_LISTED = 20
-/** In characters, half of what an answer may have: saved results and tasks must not push each other out. */
+/** Half of the characters that an answer may have: saved results and tasks must not push each other out. */
 const HALF = 20_000
 const MAX_BRIEF_LENGTH = 100
 const texts = zhCN.chatTools
@@ -65,7 +65,7 @@ export class Report {
     }
   }
 
-  /** In brief: an answer has room for those of all agents. */
+  /** An agent's work in brief: an answer has room for that of all agents. */
   async activity(owner: string, agentId: string) {
     const { store, overview } = this.#options
     const [{ running, waiting, done, ...rest }, goals] = await Promise.all([
@@ -114,7 +114,7 @@ export class Report {
   }
 }
 
-/** Without what is for the machinery, what the sources say, and the statement that the model itself has written down. */
+/** Leaves out what is for the machinery, what the sources say, and the statement that the model itself has written. */
 export function taskForModel({ leaseId, leaseUntil, plan, input, state, evidence, ...task }: Task) {
   const { csv, ...given } = input
   const { calls, operations, browserReview, ...kept } = state

@@ -77,7 +77,7 @@ export async function executeCheckIn(
   return reply.trim() === zhCN.checkIn.silent ? '' : reply.trim()
 }
 
-/** Those still open, and those that ended within a day. */
+/** The tasks still open, and those that ended within a day. */
 async function currentTasks(store: Pick<Store, 'query'>, owner: string, agentId: string, now: Date) {
   const { rows } = await store.query<{ data: Task }>(
     `select data from records

@@ -41,12 +41,12 @@ export class Notifier {
     else this.#focus.delete(owner)
   }
 
-  /** When the window whose pages have reported is gone. */
+  /** Call it when the window is gone whose pages have reported. */
   forgetFocus(): void {
     this.#focus.clear()
   }
 
-  /** For words that are still to be said: a page that shows their conversation can't show them yet. */
+  /** Notifies of words that are still to be said: a page that shows their conversation can't show them yet. */
   notifyAhead(notification: HostNotification): void {
     const { threadId, messageId } = notification
     log('info', 'host notification', { outcome: 'deliver', threadId, messageId })

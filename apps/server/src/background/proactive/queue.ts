@@ -72,7 +72,7 @@ export class Proactive {
     this.#telling = new Telling(services, this.#rows)
   }
 
-  /** After the runner's `recover`. */
+  /** Call it after the runner's `recover`. */
   start(): void {
     const report = (error: unknown) => backgroundFailure('proactive messages', error)
     const tick = () => void this.pass().catch(report)
@@ -99,7 +99,7 @@ export class Proactive {
     return this.#pass.run(() => this.#sayWaiting(now))
   }
 
-  /** For a result turn that a restart had cut off, and that has had its second try. */
+  /** Follows up a result turn that a restart had cut off, and that has had its second try. */
   async resumed(thread: Thread, taskIds: readonly string[], outcome: WakeOutcome): Promise<void> {
     // A pass that is reading the rows now would take those that wait again in a moment for new ones.
     while (this.#saying.has(thread.id) || this.#pass.running !== undefined) {
@@ -108,7 +108,7 @@ export class Proactive {
     await this.#begin(thread, taskIds, async () => {
       const now = this.#now()
       const rows = await this.#rows.of(thread, taskIds)
-      // It wasn't watched. What was called off since is dropped, and the others get a turn of their own.
+      // The turn wasn't watched. What was called off since is dropped, and the others get a turn of their own.
       const calledOff = new Set(rows.filter(({ task }) => isCalledOff(task?.status)).map(({ taskId }) => taskId))
       return this.#follow({ thread, rows, calledOff }, outcome, now)
     })
@@ -225,7 +225,7 @@ export class Proactive {
     }
   }
 
-  /** With their tasks as they are now. Drops the outdated rows, and those called off, which leave `calledOff`. */
+  /** The rows with their tasks as they are now. Drops those outdated, and those called off, which leave `calledOff`. */
   async #stillWanted(owner: string, rows: QueuedResult[], calledOff: Set<string>, now: Date): Promise<QueuedResult[]> {
     const tasks = await this.#with.store.listByIds(owner, TASKS, taskIdsOf(rows))
     const fresh = rows.map((row) => ({ ...row, task: tasks.find(({ id }) => id === row.taskId) ?? null }))

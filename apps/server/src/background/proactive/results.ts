@@ -15,13 +15,13 @@ export interface QueuedResult {
   id: string
   owner: string
   threadId: string
-  /** Of a task or of a hand-off. */
+  /** The id of a task or of a hand-off. */
   taskId: string
   agentId: string
   title: string
   text: string
   createdAt: Date
-  /** None for a hand-off. */
+  /** A hand-off has none. */
   task: Task | null
   /** Who did a hand-off's work. */
   classmate: string | null

@@ -87,7 +87,7 @@ export class ResultRows {
     return this.#mark(rows, 'dropped_at = $2', [now])
   }
 
-  /** They wait again. */
+  /** Has the rows wait again. */
   requeue(rows: readonly QueuedResult[]): Promise<void> {
     return this.#mark(rows, 'announced_at = null')
   }

@@ -93,7 +93,7 @@ export class Telling {
     const messageId =
       (await this.#saidBefore(row)) ?? (await runner.appendAssistantMessage(owner, threadId, text, metadata)).messageId
     announce({ bus }, { owner, threadId, agentId }, messageId, [taskId])
-    // Before the mark: killed in between, the next start finds the message and takes it for known.
+    // The mark comes last: killed in between, the next start finds the message and takes it for known.
     await this.notify({ id: threadId, owner, agentId }, [row], [{ messageId, text }], now)
     await this.#rows.announce([row], now)
   }
@@ -112,7 +112,10 @@ export class Telling {
     return (await this.said(row)).findLast(({ content }) => content === row.text)?.id
   }
 
-  /** Not awaited: they wait for a reply that has begun meanwhile. One that a kill takes is still on the work card. */
+  /**
+   * Not to be awaited: a picture waits for a reply that has begun meanwhile. One that a kill takes is still on the work
+   * card.
+   */
   #sendPictures({ id: originThreadId, owner, agentId }: Thread, rows: readonly QueuedResult[]): void {
     for (const { task } of rows) {
       if (!task?.routineId || task.status !== 'succeeded') continue
@@ -141,7 +144,7 @@ function excerpt(text: string): string {
   return head(firstParagraph(text), MAX_NOTIFICATION_LENGTH)
 }
 
-/** So that it keeps no notification from the next. */
+/** A failure of the desktop keeps no notification from the next. */
 function unlessDesktopFails(notify: () => unknown): void {
   try {
     notify()

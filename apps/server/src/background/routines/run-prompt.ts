@@ -7,7 +7,7 @@ import type { Routine, WebhookEvent } from './types.ts'
 
 /** How a run came about. */
 export interface Circumstances {
-  /** When it was due, if that was a while ago. */
+  /** When the run was due, if that was a while ago. */
   missed?: Date
   /** What the last run has asked, and nobody has answered on its card. */
   unanswered?: string
@@ -18,7 +18,7 @@ export interface Circumstances {
 
 interface Given extends Circumstances {
   previous?: PreviousRun
-  /** That it follows. */
+  /** The goals that the routine follows. */
   goals?: readonly Goal[]
 }
 
@@ -29,9 +29,9 @@ export interface PreviousRun {
   files: readonly object[]
 }
 
-/** That of any task. */
+/** The limit of any task's prompt. */
 const MAX_PROMPT_LENGTH = 12_000
-/** So that there is always room for a request. */
+/** A longer list of files could leave no room for a request. */
 const MAX_FILES_LENGTH = 3000
 const MAX_PREVIOUS_RESULT = 300
 const MAX_GOALS_LENGTH = 1000
@@ -44,7 +44,7 @@ const CUT_MARK = '……（请求太长，中间的内容已截掉）……'
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' }
 const texts = zhCN.routines
 
-/** Of `requests` it carries as many of the oldest as fit, and at least one, cut if need be. */
+/** The prompt carries as many of the oldest `requests` as fit, and at least one, cut if need be. */
 export function runPrompt(
   routine: Routine,
   { previous, goals = [], missed, unanswered, requests = [], hasMail }: Given,

@@ -41,7 +41,7 @@ type Start = { task: Task; error?: undefined } | { task?: undefined; error: stri
 const MAX_WEBHOOK_EVENTS = 25
 const LATE_MS = 10 * 60_000
 const ANSWER_PATIENCE_MS = 3 * 60 * 60_000
-/** For all searches of one look: the rest of maintenance waits for them. */
+/** The time for all searches of one look: the rest of maintenance waits for them. */
 const MAILBOX_PATIENCE_MS = 20_000
 const CHECK_IN = { cron: '0 9 * * *', firstHour: 9, lastHour: 21 }
 const SKIPPED = '跳过：上次还没做完'
@@ -74,7 +74,7 @@ export class RoutineRuns {
   }
 
   /**
-   * Of those that wait for a mail, fires the ones for which one has come. The others only move on to their next time.
+   * Fires the routines that wait for a mail which has come. The others only move on to their next time.
    * Apart from `fireDue`, since no reminder may wait for the mailbox.
    */
   async fireOnMail(signal: AbortSignal, now = new Date()): Promise<void> {
@@ -101,7 +101,7 @@ export class RoutineRuns {
     for (const { owner, id } of await this.#options.routines.waiting()) await this.wakeWebhook(owner, id)
   }
 
-  /** By hand: beside the schedule, and also while another run is open. */
+  /** Starts a run by hand: beside the schedule, and also while another run is open. */
   async runNow(owner: string, routineId: string): Promise<Task> {
     const now = new Date()
     const routine = await this.#options.routines.get(owner, routineId)
@@ -138,7 +138,7 @@ export class RoutineRuns {
 
   /** One that was missed during the night isn't made up for. */
   async #fireCheckIn(routine: Routine, scheduledFor: Date, now: Date): Promise<void> {
-    // Not in the row's zone: the hours below are the machine's, and the machine may have moved.
+    // The row's zone doesn't count: the hours below are the machine's, and the machine may have moved.
     const advanced = await this.#options.routines.advance(routine, runAfter(routine, localTimeZone(), now), now)
     if (!advanced || now.getHours() < CHECK_IN.firstHour || now.getHours() > CHECK_IN.lastHour) return
     await this.#record(routine, scheduledFor, { task: await this.#startTask(routine, checkInKey(now)) })
@@ -238,7 +238,7 @@ export class RoutineRuns {
     return { startedAt: run.startedAt, result: task?.result ?? run.error ?? '', files }
   }
 
-  /** Those that it follows, by its words. */
+  /** The goals that a routine follows, by its words. */
   async #goalsOf({ owner, agentId, name, prompt }: Routine): Promise<Goal[]> {
     const order = name + prompt
     const goals = await this.#options.store.listByAgent(owner, GOALS, agentId)
@@ -309,14 +309,14 @@ export class RoutineRuns {
   }
 }
 
-/** For an answer, not for a connection. */
+/** Whether the task has waited too long for an answer. A connection to be made isn't one. */
 function isUnanswered({ status, state, updatedAt }: Task, now: Date): boolean {
-  // It lies in the future when the clock was ahead.
+  // `updatedAt` lies in the future when the clock was ahead.
   const waited = Math.abs(now.getTime() - Date.parse(updatedAt))
   return status === 'waiting_input' && !state.connectionCardId && waited > ANSWER_PATIENCE_MS
 }
 
-/** None after a single run, which the user or an agent can also make of the check-in. */
+/** After a single run there is none. The user or an agent can make one of the check-in, too. */
 function runAfter({ runAt, cron }: Routine, tz: string, now: Date): Date | null {
   return runAt ? null : nextRun(cron, tz, now)
 }
@@ -327,7 +327,7 @@ function missedTime({ cron, tz }: Routine, scheduledFor: Date, now: Date): Date 
   return now.getTime() - newest.getTime() > LATE_MS ? newest : undefined
 }
 
-/** None for a schedule that never comes, or can't be read any more: it is dealt with when it is due. */
+/** A schedule that never comes, or can't be read any more, has no next time: it is dealt with when it is due. */
 function nextOf(routine: Routine, now: Date): Date | undefined {
   try {
     return nextRun(routine.cron, zoneOf(routine), now)

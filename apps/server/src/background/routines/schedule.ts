@@ -25,7 +25,7 @@ export function isTimeZone(name: string): boolean {
 const NUMBER = /^(?:\*|\d+)$/
 const NAME = /^(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec|sun|mon|tue|wed|thu|fri|sat)$/i
 const FIRST_FIELD_WITH_NAMES = 3
-/** Without it the parser refuses "0/15". */
+/** The parser's own dialect refuses "0/15". */
 const CRON_DIALECT = { sloppyRanges: true }
 
 /** Five plain fields. The parser would also take seconds, nicknames, "?", "L", "W" and "#". */
@@ -60,7 +60,7 @@ export function checkSchedule(cron: string, tz: string, from: Date): Date {
   return first
 }
 
-/** For hours on end, not just twice in one hour. */
+/** Whether it runs so often for hours on end, not just twice in one hour. */
 export function isOftenerThanHourly(cron: string, tz: string): boolean {
   const { minutes, inNeighbouringHours } = timesOfDay(cron, tz)
   return inNeighbouringHours && minutes.length > 1

@@ -138,7 +138,7 @@ export class Routines {
 
   // Firing.
 
-  /** Of every owner, earliest first: those that wait for a mail, or all others. */
+  /** The due routines of every owner, earliest first: those that wait for a mail, or all others. */
   due(now: Date, { onMail = false } = {}): Promise<Routine[]> {
     const condition = `enabled and next_run_at <= $1 and (mail_query is not null) = $2
       order by next_run_at, id collate "C" limit ${MAX_PER_PASS}`
@@ -175,12 +175,12 @@ export class Routines {
     )
   }
 
-  /** Those that repeat and fire only later. */
+  /** The routines that repeat and fire only later. */
   async later(now: Date): Promise<Routine[]> {
     return select(this.#store.query, `enabled and cron <> '' and next_run_at > $1`, [now])
   }
 
-  /** Unless the routine has been changed or has fired meanwhile. */
+  /** Does nothing when the routine has been changed or has fired meanwhile. */
   async reschedule({ owner, id, nextRunAt }: Routine, next: Date): Promise<void> {
     await this.#store.query(
       `update routines set next_run_at = $4
@@ -320,7 +320,7 @@ function found([routine]: Routine[]): Routine {
   return routine
 }
 
-/** In the order of `SETTINGS`. */
+/** The values in the order of `SETTINGS`. */
 function valuesOf(settings: RoutineSettings): SqlValue[] {
   const { name, prompt, trigger, cron, runAt, tz, enabled, nextRunAt, until, mailQuery } = settings
   return [name, prompt, trigger, cron, runAt, tz, enabled, nextRunAt, until, mailQuery]

@@ -27,14 +27,14 @@ const ONE_DAY_A_YEAR = /^\S+\s+\S+\s+\d+\s+\d+\s/
 /** Every so many days. */
 const STEPS_IN_DAYS = /^\S+\s+\S+\s+\S*\//
 
-/** For one that won't run, whatever has just been changed of it. */
+/** Why a routine won't run, whatever has just been changed of it. */
 export function whyOff(routine: Routine, isPaused: boolean): string | false {
   if (routine.enabled) return false
   if (hasFiredOnce(routine)) return HAS_ENDED
   return isPaused ? STAYS_OFF : IS_OFF
 }
 
-/** For a time that has just been set. */
+/** What is to be known of a time that has just been set. */
 export function timingNotes({ trigger, cron, tz, mailQuery }: Routine): string[] {
   if (trigger === 'webhook') return []
   if (mailQuery) return [ONLY_WITH_MAIL]
@@ -53,7 +53,7 @@ export function stillWaits(after: Wait, patch: Partial<Record<keyof Wait, string
   return `${kept.join(' 和 ')} 照旧算数。不合用户现在的意思就改，不要了就写「${zhCN.routines.nothing}」。`
 }
 
-/** Those that look like the same reminder, made once more instead of being changed. */
+/** The routines that look like the same reminder, made once more instead of being changed. */
 export function alsoRinging(routine: Routine, all: readonly Routine[]): Routine[] {
   const { id, name, prompt, nextRunAt } = routine
   if (!nextRunAt) return []
@@ -65,7 +65,7 @@ export function alsoRinging(routine: Routine, all: readonly Routine[]): Routine[
   )
 }
 
-/** Of one that repeats, a time that is over for today counts too. */
+/** A time that is over for today counts too when the routine repeats. */
 function ringsNear({ cron, tz, nextRunAt }: Routine, time: Date): boolean {
   if (!nextRunAt) return false
   const nearest = cron ? latestRun(cron, tz, new Date(time.getTime() + NEAR_MS)) : nextRunAt

@@ -13,13 +13,13 @@ export interface Routine {
   cron: string
   runAt: Date | null
   tz: string
-  /** In words: what it waits for, or its last day. A run that finds this come ends it. Only one that repeats has this. */
+  /** What it waits for, or its last day, in words. A run that finds this come ends it. Only one that repeats has this. */
   until: string | null
   /** A run begins only when a mail has come that this search finds. Only one that repeats has this. */
   mailQuery: string | null
   enabled: boolean
   lastRunAt: Date | null
-  /** None for a webhook, while disabled, and once a single run has fired. */
+  /** A webhook has none, nor a routine that is disabled or was to run once and has. */
   nextRunAt: Date | null
   createdAt: Date
   updatedAt: Date

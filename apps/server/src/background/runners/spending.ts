@@ -10,7 +10,7 @@ interface Spending {
   spending: number
   saved: number
   count: number
-  /** Of spending only, the largest first. */
+  /** The sums of what was spent, the largest first. Income isn't among them. */
   categories: { name: string; amount: number }[]
   transactions: { id: string; date: string; description: string; amount: number; category: string }[]
   period: { from: string; to: string }
@@ -57,7 +57,7 @@ export async function analyzeSpending(csv: string): Promise<Spending> {
   }
 }
 
-/** Without the blank ones. */
+/** All rows that aren't blank. */
 async function rowsOf(csv: string): Promise<string[][]> {
   const bytes = Buffer.from(csv)
   if (bytes.length > MAX_BYTES) throw new Error(texts.csvTooLarge)

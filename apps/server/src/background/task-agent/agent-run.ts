@@ -80,7 +80,7 @@ export class AgentRun {
     if (this.#sharedCalls.size > 0) this.#heldBack = Promise.allSettled([this.#heldBack, ...this.#sharedCalls])
   }
 
-  /** Only in turn, as are the three below. */
+  /** Call it only in turn, like the three below. */
   async save(patch: Partial<Task>): Promise<void> {
     this.#task = await this.context.checkpoint(patch)
   }

@@ -75,7 +75,7 @@ async function workerFor({ agents, models }: TaskAgentServices, owner: string, t
   return { profile, model: await resolve('task'), searchModel: roles.search ? () => resolve('search') : undefined }
 }
 
-/** After an approval, it is the desktop run that has waited for it, with its tabs. */
+/** After an approval, the run gets back the desktop run that has waited for it, with its tabs. */
 function leaseDesktop({ desktop }: TaskAgentServices, task: Task): DesktopLease {
   const { id, leaseId, originThreadId: threadId, state } = task
   const agentId = agentOf(task)
@@ -124,7 +124,7 @@ async function work(services: TaskAgentServices, run: AgentRun, worker: Worker, 
   )
 }
 
-/** So that the run after the approval needn't read the same pages again. */
+/** Keeps what was read, so that the run after the approval needn't read the same pages again. */
 async function keepBrowserReview(run: AgentRun, desktop: DesktopLease): Promise<void> {
   const page = desktop.pageFor()
   if (!page) return
@@ -134,7 +134,7 @@ async function keepBrowserReview(run: AgentRun, desktop: DesktopLease): Promise<
   await run.saveState({ browserReview: { url, title, tabId, observation, observations } })
 }
 
-/** Without the notes of its calls: nobody goes on from a task that is done, and pages are sent its state. */
+/** Drops the notes of the task's calls: nobody goes on from a task that is done, and pages are sent its state. */
 function delivered(outcome: RunResult, { task, called }: AgentRun): RunResult {
   const { calls, ...state } = task.state
   const onlyWords = task.attempts === 1 && [...called].every((tool) => tool === 'finish_task')

@@ -68,7 +68,7 @@ function withRoom(notes: CallNote[]): CallNote[] {
   return notes.filter((note) => note !== gone)
 }
 
-/** As the next run reads it. */
+/** The note as the next run reads it. */
 export function noteInWords({ lost, ...note }: CallNote) {
   return lost ? { earlier: `更早还有 ${lost} 次没有留下记录，先查清做过哪些。`, ...note } : note
 }

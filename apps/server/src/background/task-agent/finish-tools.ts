@@ -16,7 +16,7 @@ const askParameters = z.object({ question: z.string().min(1).max(2000) })
 const finishParameters = z.object({ summary: z.string().min(1).max(8000) })
 type FinishArguments = z.output<typeof finishParameters> & { isOver?: boolean }
 const CODE_SPAN = /(`[^`\n]*`)/
-/** Not the beginning of a folder's or a formula's name, as in `D:\nas` and `$a \neq b$`. */
+/** Before a small letter it may begin a folder's or a formula's name, as in `D:\nas` and `$a \neq b$`. */
 const ESCAPED_BREAK = /(?:\\r)?\\n(?![a-z])/g
 
 export function finishTools(services: TaskAgentServices, run: AgentRun, desktop: DesktopLease): ToolDefinition[] {
@@ -37,7 +37,7 @@ export function finishTools(services: TaskAgentServices, run: AgentRun, desktop:
       name: 'finish_task',
       description: zhCN.tasks.tools.finishTask,
       step: zhCN.tasks.delivering,
-      // Only there: no slip of a model may end a daily reminder.
+      // `isOver` is asked only of a routine with an end: no slip of a model may end a daily reminder.
       parameters: until
         ? finishParameters.extend({ isOver: z.boolean().describe(zhCN.tasks.tools.isOver(until)) })
         : finishParameters,
@@ -71,7 +71,7 @@ export function unescapedLines(text: string): string {
   return pieces.map((piece, index) => (isProse(index) ? piece.replace(ESCAPED_BREAK, '\n') : piece)).join('')
 }
 
-/** Of a run that has worked on the desktop. Answers what the summary has to add. */
+/** Keeps the last picture of a run that has worked on the desktop. Answers what the summary has to add. */
 async function captureLastPicture({ artifacts }: TaskAgentServices, run: AgentRun, desktop: DesktopLease) {
   if (!desktop.pageFor() && !desktop.windowFor()) return ''
   const { id: taskId, originThreadId: threadId = null } = run.task

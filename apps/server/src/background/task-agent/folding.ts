@@ -18,7 +18,7 @@ interface Room {
   fixedTokens: number
 }
 
-/** For the loop that begins with `input`, and for no other: it remembers how much of that it has folded. */
+/** Folding for the loop that begins with `input`, and for no other: it remembers how much of that it has folded. */
 export async function foldingOf(
   { history }: Pick<TaskAgentServices, 'history'>,
   { owner, task }: Pick<AgentRun, 'owner' | 'task'>,

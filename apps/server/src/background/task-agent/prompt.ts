@@ -13,7 +13,7 @@ import type { SharedOffer } from './shared-tools.ts'
 
 interface Background {
   carriedOut: CarriedOut[]
-  /** That the task serves. */
+  /** The goal that the task serves. */
   goal?: Goal
 }
 

@@ -13,7 +13,7 @@ import { confirmation } from './confirmation.ts'
 import type { TaskAgentServices } from './services.ts'
 
 export interface SharedOffer {
-  /** These come before the task's own tools, and the others after them. */
+  /** The computer's tools come before the task's own, and the others after them. */
   computer: ToolDefinition[]
   others: ToolDefinition[]
   /** What the families add to the system prompt. Each may be empty. */
@@ -97,7 +97,7 @@ export async function sharedTools(
     pieceOf(skills, given),
   ])
   const noting = notingCalls(run)
-  // Not left to the families: some have no effect that a chat would need to hold back.
+  // The guard isn't left to the families: some have no effect that a chat would need to hold back.
   const guarded = (tool: ToolDefinition): ToolDefinition => {
     const { execute } = noting(tool)
     return { ...tool, execute: (args) => run.sharedCall(given.before().then(() => execute(args))) }

@@ -25,7 +25,7 @@ import { confirmation } from './confirmation.ts'
 import { memoisedTool, ownTool } from './own-tool.ts'
 import type { TaskAgentServices } from './services.ts'
 
-/** Absent when the owner has given no model that role. */
+/** The model that searches. Absent when the owner has given no model that role. */
 export type SearchModel = (() => Promise<ResolvedModel>) | undefined
 
 const MAX_WEB_EXCERPT = 500
@@ -42,7 +42,7 @@ const anySection = z.object({
 const filesSection = z.object({ section: z.enum(['files']) })
 type SectionArguments = z.output<typeof anySection>
 
-/** Those that are switched on, in the order in which the model is told of them. */
+/** The tools that are switched on, in the order in which the model is told of them. */
 export function workTools(services: TaskAgentServices, run: AgentRun, searchModel: SearchModel): ToolDefinition[] {
   const { googleWorkspace, webSearchEnabled, workerUrl, workerToken } = services.config
   return [
@@ -78,7 +78,7 @@ function readWorkspace({ config, workspace }: TaskAgentServices, run: AgentRun):
     async execute({ section, query, from }: SectionArguments) {
       const { mail, events, ...rest } = await workspace.sectionSnapshot(run.owner, section, {
         mailQuery: query || undefined,
-        // Without a zone of its own, it is this computer's midnight.
+        // A time without a zone is this computer's.
         eventsFrom: from && new Date(`${from}T00:00`).toISOString(),
       })
       const wanted = {

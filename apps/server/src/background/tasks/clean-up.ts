@@ -37,7 +37,7 @@ export async function cleanUpAfter(services: CleanUpServices, owner: string, tas
     // A command's artifact outlives its row, which retention deletes.
     await unlessNotFound(computer.cancelCommand(owner, source))
   }
-  // Not only `actionId`: a kill may have come between proposing an action and noting it on the task.
+  // All cards, not only `actionId`: a kill may have come between proposing an action and noting it on the task.
   for (const { id, status } of await store.listByTaskId(owner, ACTIONS, task.id)) {
     if (status === 'awaiting_review') await denyIfOpen(actions, owner, id)
   }

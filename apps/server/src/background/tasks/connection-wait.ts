@@ -29,7 +29,7 @@ export function waitingForCard(state: TaskState, card: ConnectionCard, installat
   }
 }
 
-/** For a question of the task's own, which would otherwise be taken for the card's, and never be told. */
+/** The state for a question of the task's own, which would otherwise be taken for the card's, and never be told. */
 export function withoutCard(state: TaskState): TaskState {
   const { connectionCardId, connectionCardPhase, connectionReady, connectionInstallationId, ...rest } = state
   return rest

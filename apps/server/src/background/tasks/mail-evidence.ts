@@ -6,7 +6,7 @@ import type { EvidenceItem } from './types.ts'
 const MAX_EXCERPT = 400
 
 export function mailEvidence(store: Pick<Store, 'cleanRecord'>, owner: string, mail: MailMessage): EvidenceItem {
-  // Before the cut: half a credential isn't recognised.
+  // Cleaned before the cut: half a credential isn't recognised.
   const body = store.cleanRecord(owner, mail.body)
   return { id: mail.id, kind: 'mail', title: mail.subject, excerpt: head(body, MAX_EXCERPT) }
 }

@@ -8,7 +8,7 @@ export type TaskRunner = (owner: string, task: Task, context: TaskRunContext) =>
 /** Each operation fails with a `LostLeaseError` once the run is aborted or the task is no longer this run's. */
 export interface TaskRunContext {
   signal: AbortSignal
-  /** To be awaited before anything that acts on the outside. */
+  /** Await it before anything that acts on the outside. */
   guard(): Promise<void>
   /** Stores the members given, and answers with the task as it then stands. */
   checkpoint(patch: Partial<Task>): Promise<Task>

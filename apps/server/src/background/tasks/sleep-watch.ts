@@ -16,13 +16,13 @@ export class SleepWatch {
     this.#lookedAt = now()
   }
 
-  /** To be asked again and again: a longer gap between two questions is taken for a sleep. */
+  /** Ask it again and again: a longer gap between two questions is taken for a sleep. */
   justWoke(): boolean {
     const now = this.#now()
     if (now - this.#lookedAt > this.#longestGapMs) this.#wokeAt = now
     this.#lookedAt = now
     const awakeFor = now - this.#wokeAt
-    // It is negative once a clock that was ahead has been corrected.
+    // That is negative once a clock that was ahead has been corrected.
     return awakeFor >= 0 && awakeFor < NETWORK_DELAY_MS
   }
 }

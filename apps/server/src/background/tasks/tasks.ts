@@ -50,7 +50,7 @@ interface TaskOrigin
   > {
   /** The same key always means the same task, whatever has become of it. */
   key?: string
-  /** For a monitor's task, which must not run before its monitor exists. */
+  /** Set for a monitor's task, which must not run before its monitor exists. */
   awaitsMonitor?: boolean
 }
 
@@ -90,7 +90,7 @@ export class Tasks {
     return task
   }
 
-  /** Of which an owner has only so many, however many have finished. */
+  /** The open tasks: an owner has only so many, however many have finished. */
   async open(owner: string): Promise<Task[]> {
     const { rows } = await this.#options.store.query<{ data: Task }>(
       `select data from records where owner = $1 and kind = $2 and data->>'status' = any($3::text[])`,

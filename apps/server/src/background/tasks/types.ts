@@ -47,7 +47,7 @@ export interface Task {
   runsOnce?: boolean
   /** What its routine waits for, or the last day of that. */
   until?: string
-  /** It has found that to have come. */
+  /** A run of it has found `until` to have come. */
   isOver?: boolean
   /** Its mails and events wait for the user's approval, as they were promised when the task was proposed to them. */
   asksBeforeSending?: boolean
@@ -66,6 +66,7 @@ export interface Task {
   milestoneAdded?: true
 }
 
+/** The record of one claim, under the id of its lease. */
 export interface TaskRun {
   id: string
   taskId: string
@@ -95,7 +96,7 @@ export interface TaskState extends MonitorState, DocumentState, AgentState, Conn
   connectionId?: string | null
   /** Oldest first. Read them with `taskAnswers`. */
   answers?: Answer[]
-  /** As older tasks kept their one answer. */
+  /** Older tasks kept their one answer here. */
   answer?: string
   /** The receipt and the id of the approved action from which the task goes on. */
   approvalResult?: string
@@ -108,7 +109,7 @@ interface Answer {
 }
 
 interface MonitorState {
-  /** Either says that the task is paused only until its monitor is active. */
+  /** Either of these two says that the task is paused only until its monitor is active. */
   initializingMonitor?: boolean
   resumingMonitor?: boolean
   /** The remote browser's page. */
@@ -187,7 +188,7 @@ export function taskIdOf(requestKey: string): string {
   return sha256Hex(`task:${requestKey}`)
 }
 
-/** Of a task, and of any other record that belongs to an agent. */
+/** The agent of a task, or of any other record that belongs to one. */
 export function agentOf({ agentId }: { agentId?: string }): string {
   return agentId ?? DEFAULT_AGENT
 }
@@ -208,7 +209,7 @@ export function pendingPlan(titles: readonly string[]): PlanStep[] {
   return titles.map((title, index) => ({ id: String(index), title, status: 'pending' }))
 }
 
-/** With its first `steps` done, or all of them. */
+/** The plan with its first `steps` done, or all of them. */
 export function donePlan(plan: readonly PlanStep[], steps = plan.length): PlanStep[] {
   return plan.map((step, index) => (index < steps ? { ...step, status: 'succeeded' } : step))
 }

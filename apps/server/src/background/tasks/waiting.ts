@@ -8,6 +8,6 @@ const DECIDE_ON_CARD =
 
 export function noteOnWait({ status, state }: Pick<Task, 'status' | 'state'>) {
   if (status === 'waiting_approval') return { approvalNote: DECIDE_ON_CARD }
-  // Without an answer: it goes on by itself once that card is connected.
+  // A task that waits on a connection card needs no answer: it goes on by itself once that is connected.
   return status === 'waiting_input' && !state.connectionCardId ? { questionNote: ANSWER_ON_CARD } : {}
 }

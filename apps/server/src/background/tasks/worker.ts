@@ -34,7 +34,7 @@ export interface TaskWorkerOptions {
   leaseMs?: number
 }
 
-/** The record of one claim, under the id of its lease. */
+/** A run that this process has begun and not ended. */
 interface Flight {
   owner: string
   agentId: string
@@ -48,7 +48,7 @@ const WIND_DOWN_MS = 5000
 const HEARTBEAT = { owner: 'system', kind: 'worker-status', id: 'tasks' }
 const HEARTBEAT_FRESH_MS = 15_000
 const MAX_RUNS_OF_AGENT = 2
-/** Beside those: a reminder can't wait for two long tasks to end. */
+/** These go beside the others: a reminder can't wait for two long tasks to end. */
 const MAX_ROUTINE_RUNS_OF_AGENT = 4
 
 export class TaskWorker {
@@ -93,7 +93,7 @@ export class TaskWorker {
     else this.tick().catch((error) => backgroundFailure('task worker tick', error))
   }
 
-  /** For whoever has taken a task away. A run in another process ends at its next step. */
+  /** Ends the run of a task that was taken away. A run in another process ends at its next step. */
   abort(owner: string, taskId: string, reason?: string): void {
     this.#inFlight.get(keyOf(owner, taskId))?.abort.abort(reason)
   }
@@ -113,7 +113,7 @@ export class TaskWorker {
     return { running: this.#timer !== undefined || fresh, lastTickAt: beat?.lastTickAt ?? this.#lastTickAt }
   }
 
-  /** For other work that needs the network, which a computer that wakes doesn't have yet. */
+  /** Has other work wait for the network, which a computer that wakes doesn't have yet. */
   async networkIsBack(signal: AbortSignal): Promise<void> {
     while (!signal.aborted && this.#sleep?.justWoke()) await sleep(this.#options.pollMs)
   }

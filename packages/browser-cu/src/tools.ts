@@ -39,7 +39,7 @@ const open = operation(
 )
 
 const read = operation(
-  "Read the current page: URL, title, text, and the numbered elements that can be clicked or edited. Where several have the same name, 〔…〕 quotes the row of each. Of a long page, what is in or near the view; `more` says where the text goes on. Colours aren't in the text: look with_image where they mean something.",
+  "Read the current page: URL, title, text, and the numbered elements that can be clicked or edited. Where several have the same name, 〔…〕 quotes the row of each. Colours aren't in the text: look with_image where they mean something.",
   { with_image: z.boolean().optional().describe('Also return a screenshot of the viewport') },
   (steps, { with_image }) => steps.read({ withImage: with_image }),
 )

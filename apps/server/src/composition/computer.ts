@@ -10,10 +10,10 @@ import { DockerComputer } from '#computer/remote/docker.ts'
 import { SearchService } from '#computer/search/service.ts'
 import { ComputerLeases } from '#computer/service/lease.ts'
 import { ComputerService, type Provider } from '#computer/service/service.ts'
-import { audioPreparer } from '#computer/transcripts/audio.ts'
+import { audioPreparer, type PrepareAudio } from '#computer/transcripts/audio.ts'
 import { Transcripts } from '#computer/transcripts/service.ts'
 import { Translations } from '#computer/transcripts/translations.ts'
-import { transcriptTranslator } from '#computer/transcripts/translator.ts'
+import { type Translate, transcriptTranslator } from '#computer/transcripts/translator.ts'
 import type { VoiceEngine } from '#computer/transcripts/voice.ts'
 import { DEFAULT_OWNER } from '#core/identity.ts'
 import type { Chat } from './chat.ts'
@@ -40,6 +40,9 @@ export interface ComputerHost {
   mediaFetch?: typeof fetch
   /** Without it there is no voice input and no video is transcribed. */
   voice?: VoiceEngine
+  /** These two take the place of the server's own. */
+  transcriptAudio?: PrepareAudio
+  translateTranscript?: Translate
 }
 
 export async function buildComputer(built: Core & Chat, host: ComputerHost): Promise<Computer> {
@@ -76,7 +79,11 @@ function buildWeb({ config, store, auth, files, models, usage }: Core & Chat, ho
   return {
     browser: new BrowserService({ store, config, auth, files }),
     search: new SearchService({ store, config }),
-    transcripts: new Transcripts({ store, voice: host.voice, prepareAudio: audioPreparer(host.mediaFetch) }),
-    translations: new Translations(store, transcriptTranslator(models, usage)),
+    transcripts: new Transcripts({
+      store,
+      voice: host.voice,
+      prepareAudio: host.transcriptAudio ?? audioPreparer(host.mediaFetch),
+    }),
+    translations: new Translations(store, host.translateTranscript ?? transcriptTranslator(models, usage)),
   }
 }

@@ -72,6 +72,17 @@ describe('on time', () => {
     expect(bench.heard('routine.fired')).toMatchObject([{ taskId: null }])
   })
 
+  test('a single reminder that could not be started is started as soon as it can be, and notified once', async () => {
+    const { bench, tasks, runs } = await withRoutine({ inMinutes: 5 })
+    const create = vi.spyOn(bench.tasks, 'create').mockRejectedValue(new AppError(zhCN.tasks.tooMany, 409))
+    for (const minutes of [5, 6]) await bench.routineRuns.fireDue(inMinutes(minutes))
+    create.mockRestore()
+    for (const minutes of [7, 8]) await bench.routineRuns.fireDue(inMinutes(minutes))
+    expect(await tasks()).toHaveLength(1)
+    expect(await runs()).toMatchObject([{ status: 'started' }])
+    expect(await bench.notified()).toMatchObject([{ body: zhCN.tasks.tooMany }])
+  })
+
   test('a run that waits for the user holds up the next ones, and says so once a day', async () => {
     const { bench, runs, tasks } = await withRoutine({ cron: '*/10 * * * *' }, [asking('杭州还是成都？')])
     await bench.routineRuns.fireDue(inMinutes(10))

@@ -169,6 +169,8 @@ export class RoutineRuns {
     const start = skips
       ? { error: SKIPPED }
       : await this.#tryToStart('routine task', routine, key, { missed, unanswered, hasMail })
+    // A single run has no next time that could make up for it, so it stays due.
+    if (start.error && !next) return this.#notifyFailure(routine, occasion, start.error)
     if (!(await routines.advance(routine, next, now))) return
     await this.#record(routine, scheduledFor, start)
     if (skips) return this.#remind(routine, earlier, now)

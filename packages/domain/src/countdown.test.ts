@@ -26,3 +26,10 @@ test.each([
 ])('may "%s" be "%s" 10 s later? %s', (then, now, may) => {
   expect(withEarlierTimes(now, then, 10_000) === then).toBe(may)
 })
+
+test('a page with thousands of comments is compared in time', () => {
+  const ages = Array.from({ length: 5000 }, (_, n) => `${n % 60} 分钟前`).join('\n')
+  const start = performance.now()
+  expect(withEarlierTimes(ages, ages, 0)).toBe(ages)
+  expect(performance.now() - start).toBeLessThan(5000)
+})

@@ -23,7 +23,8 @@ export function withEarlierTimes(now: string, then: string, passedMs: number): s
           0,
         )
 
-  const earlier = then.match(time) ?? []
+  // A page of comments holds hundreds, of few kinds.
+  const earlier = [...new Set(then.match(time))]
   return now.replace(time, (shown, ...matched) => {
     const after = now.slice(Number(matched.at(-2)) + shown.length)
     const isPlaying = /^\s*\/\s*\d+:\d\d/.test(after)

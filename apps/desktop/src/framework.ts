@@ -212,7 +212,7 @@ export interface NetRequest extends Pick<Electron.ClientRequest, 'setHeader' | '
   ): unknown
 }
 
-/** Also a readable stream of the body, which Electron's types leave out. */
+/** The answer is also a readable stream of its body, which Electron's types leave out. */
 export type NetResponse = Pick<Electron.IncomingMessage, 'statusCode' | 'statusMessage' | 'headers'>
 
 export interface Updater

@@ -10,14 +10,14 @@ export function createNotify({
   onClick,
   log,
 }: Pick<Framework, 'Notification'> & { onClick(target: RunTarget): void; log(text: string): void }): Notify {
-  // One that the garbage collector has taken stays on the screen, but its click goes nowhere.
+  // A notification that the garbage collector has taken stays on the screen, but its click goes nowhere.
   const shown = new Set<NativeNotification>()
 
   return ({ title, body, threadId, agentId }) => {
     const notification = new Notification({ title, body })
     shown.add(notification)
     notification.on('close', () => shown.delete(notification))
-    // As on a Mac when the application isn't code-signed.
+    // This happens on a Mac when the application isn't code-signed.
     notification.on('failed', (_event, reason) => {
       shown.delete(notification)
       log(`通知没能显示:${reason}`)

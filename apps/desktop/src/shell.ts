@@ -53,7 +53,7 @@ export function buildShell(framework: Framework, launch: Launch, later: Later): 
     isOwnPage,
     guardNavigation,
     hidden: !!probe,
-    // Its page can't take back any more what it has said of itself.
+    // The closed page can't say any more that the user has left it.
     onClosed: () => void backend.then(({ notifier }) => notifier.forgetFocus()).catch(() => {}),
   })
   const notify = createNotify({

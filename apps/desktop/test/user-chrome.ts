@@ -101,7 +101,7 @@ export class UserChrome {
     await this.#ask(`${deed}/${(await this.tabs()).find((tab) => tab.url === url)?.id}`)
   }
 
-  /** In the page of that tab. Fails while a dialog holds it. */
+  /** Evaluates in the page of that tab. Fails while a dialog holds it. */
   async evaluate(url: string, expression: string): Promise<unknown> {
     const address = (await this.tabs()).find((tab) => tab.url === url)?.webSocketDebuggerUrl ?? ''
     const socket = new WebSocket(address)
@@ -112,7 +112,7 @@ export class UserChrome {
     return JSON.parse(data).result.result.value
   }
 
-  /** As a crash would. */
+  /** Ends it as a crash would. */
   killHostProgram(): void {
     const childrenOf = (pid: number) => {
       const threads = readdirSync(`/proc/${pid}/task`)
@@ -172,7 +172,7 @@ export class AgentRun {
     this.id = `agent:${view}`
   }
 
-  /** Where its last page was. */
+  /** The tab of its last page. */
   get tabId(): number | undefined {
     return this.#page?.tabId
   }

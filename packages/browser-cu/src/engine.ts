@@ -79,7 +79,7 @@ export class Engine extends EventEmitter<{ event: [TabEvent] }> {
     this.#subscription('on')
   }
 
-  /** For when the session is done with for good. */
+  /** To be called when the session is done with for good. */
   unsubscribe(): void {
     this.#subscription('off')
   }

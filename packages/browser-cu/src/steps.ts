@@ -100,7 +100,7 @@ export class Steps {
     return hasClosed && !answer.download ? { ...answer, download: LIKELY_DOWNLOAD } : answer
   }
 
-  /** In that tab, which becomes current; without one, in a new tab. */
+  /** Opens the address in that tab, which becomes current; without one, in a new tab. */
   async navigate(url: string, tabId: number | undefined): Promise<Answer> {
     const address = webAddress(url)
     this.switchTo(tabId ?? (await this.engine.createTab()))

@@ -81,7 +81,7 @@ export async function startBackend(options: BackendOptions): Promise<BackendHand
   }
 }
 
-/** Not as the shell loads: a server that can't be loaded is a case for the error page. */
+/** The server isn't loaded along with the shell: one that can't be loaded is a case for the error page. */
 async function loadBackend() {
   const [app, store, lock, backend] = await Promise.all([
     import('@assistant/server/app'),
@@ -110,7 +110,7 @@ function configure({ dataDir, reportUploadPassword, env = process.env }: Backend
   env.HOST = SERVER_HOST
   env.PORT = String(port)
   env.ALLOWED_ORIGINS = allowedOriginsWithShell(env.ALLOWED_ORIGINS)
-  // Not in the environment: a relaunch would inherit it as the user's wish, and may get another port.
+  // The address isn't written to `env`: a relaunch would inherit it as the user's wish, and may get another port.
   const config = readConfig({ ...env, PUBLIC_API_URL: env.PUBLIC_API_URL?.trim() || url })
   if (reportUploadPassword) config.reports = { ...reportDelivery, password: reportUploadPassword }
   return config

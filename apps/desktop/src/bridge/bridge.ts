@@ -5,7 +5,7 @@ import type { IsOwnPage } from '../window/addresses.ts'
 /** Gets the asking page and its arguments, which may be anything. */
 type Handler = (page: WebContents, ...args: unknown[]) => unknown
 
-/** By the name that follows "orvanel:". `page-bridge.cjs` lists the same names. */
+/** The handlers by the name that follows "orvanel:". `page-bridge.cjs` lists the same names. */
 export type Channels = Record<string, Handler>
 
 export interface Bridge {

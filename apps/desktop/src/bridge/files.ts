@@ -83,7 +83,7 @@ async function download(url: string, wantedName: string, folder: string): Promis
   }
 }
 
-/** With the copy's number, and cut to what Linux takes: this many bytes, a third of it in Chinese characters. */
+/** The file's name with the copy's number, cut to what Linux takes: 255 bytes, which are 85 Chinese characters. */
 function nameOf(base: string, copy: number): string {
   // What follows the last dot of a title, as in "2.5 版", may be as long and is no ending.
   const ending = /(?<=.)\.[a-z\d]{1,16}$/i.exec(base)?.[0] ?? ''

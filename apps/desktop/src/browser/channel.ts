@@ -16,7 +16,7 @@ const ADAPTER_REVISION = 10
 /** The version that the extension must report. */
 export const VERSION = productExtensionVersion(PACKAGE_VERSION)
 
-/** For what the extension answers from memory. */
+/** The time limit for what the extension answers from memory. */
 export const QUICKLY = { timeoutMs: 1500 }
 
 export const RUN_STOPPED = '浏览器任务已停止'

@@ -18,9 +18,9 @@ export interface BrowserOptions extends RegistrationOptions {
   bridge?: NativeBridge
   /** How long a post's card waits for the site's own data. */
   postDataMs?: number
-  /** Only on macOS. */
+  /** There is one only on macOS. */
   setup?: ChromeSetup
-  /** For the older tools. The runtime paints no numbers. */
+  /** Used by the older tools alone: the runtime paints no numbers. */
   labeler?: Labeler
 }
 
@@ -160,7 +160,7 @@ export class TamskBrowserCU {
       : undefined
   }
 
-  /** At the user's request: the only way a task's tab comes to the front. */
+  /** Brings a task's tab to the front, which nothing here does but at the user's request. */
   async showTab(agentId: string, target: TaskTabTarget): Promise<{ shown: boolean; tabId: number }> {
     const tabId = this.#taskTab(agentId, target)?.tabId
     if (tabId === undefined) throw new Error('这个任务标签页尚未打开或已经结束。')

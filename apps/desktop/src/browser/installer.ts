@@ -55,7 +55,7 @@ export class Installer {
     await setup.openManager()
   }
 
-  /** For when the extension has connected. */
+  /** To be called when the extension has connected. */
   complete(): void {
     if (!this.installing) return
     this.installing = undefined

@@ -1,7 +1,7 @@
 /** Paints the numbers of a page's listing onto its screenshot, in a hidden window that is made at first use. */
 import { pageFunction } from '@assistant/browser-cu'
 
-/** In CSS pixels of the viewport. */
+/** Where a numbered element lies, in CSS pixels of the viewport. */
 export interface Box {
   n: number
   x: number

@@ -48,7 +48,7 @@ export class Registration {
     if (!this.done) await this.renew()
   }
 
-  /** Also when it is done already: another copy of the app may have written the files since. */
+  /** Registers even when that is done already: another copy of the app may have written the files since. */
   renew({ syncExtension = true } = {}): Promise<void> {
     return this.#attempt.run(async () => {
       this.done = false

@@ -47,11 +47,11 @@ export function isInView(tab: ReusableTab, listing: TabListing): boolean {
 interface RunTabs {
   /** An earlier result that the run took over. */
   reclaimed?: number
-  /** Where it has filled something in: maybe forms that wait for the user's answer. */
+  /** The tabs in which it has filled something in: maybe forms that wait for the user's answer. */
   filledTabs: ReadonlySet<number>
 }
 
-/** Before a session stops. Failures are only logged. */
+/** To be called before a session stops. Failures are only logged. */
 export async function keepResult(
   extension: Extension,
   engine: Engine,

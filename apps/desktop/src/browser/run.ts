@@ -39,7 +39,7 @@ const RECOVERED = '连接已恢复，下面是重新读取的任务页。刚才�
 export class BrowserRun implements ChoosingRun {
   readonly agentId: string
   readonly id: string
-  /** Until the session has stopped, or the extension no longer knows it. */
+  /** The tool session, until it has stopped or the extension no longer knows it. */
   service?: ToolSession
   /** The extension has been asked for a session and hasn't answered yet. */
   startingSession = false
@@ -74,7 +74,7 @@ export class BrowserRun implements ChoosingRun {
     this.#abort.abort(new Error(RUN_STOPPED))
   }
 
-  /** Without a time limit: it fails only when the run is ended. */
+  /** Waits without a time limit: it fails only when the run is ended. */
   async waitForConnection(): Promise<void> {
     try {
       await this.#with.connection.waitUntilConnected(this.signal, () => {
@@ -108,7 +108,7 @@ export class BrowserRun implements ChoosingRun {
     if (/^browser_(type|set_value|select)$/.test(tool) && engine.current !== undefined) {
       this.filledTabs.add(engine.current)
     }
-    // Before the step, to see the responses that it brings.
+    // Made before the step, to see the responses that it brings.
     this.#posts ??= new PostResponses(engine)
     const result = await service.call(tool, args)
     if (!engine.connected || reportsLoss(result)) return this.#recover(service, result)

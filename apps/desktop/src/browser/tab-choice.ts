@@ -17,7 +17,7 @@ export interface ChoosingRun {
   reclaimed?: number
   /** An earlier run's tab that it goes on in, until it opens another address. */
   resumedTab?: number
-  /** Where something was filled in, the first one first. When the run ends, only those that still hold it. */
+  /** The tabs with something filled in, the first one first. When the run ends, only those that still hold it. */
   filledTabs: Set<number>
 }
 
@@ -43,7 +43,7 @@ export class TabChoice {
   readonly #ownedTabs: () => number[]
   /** One choice at a time among all runs, or two would take the same tab. */
   readonly #opening = new SerialQueues()
-  /** By agent and tab id, those that its ended runs have left open. */
+  /** The tabs that ended runs have left open, by agent and tab id. */
   readonly #left = new Map<string, Map<number, LeftTab>>()
   /**
    * Each agent's last tabs with something filled in. They may be forms that wait for the user's answer, so other runs
@@ -71,7 +71,7 @@ export class TabChoice {
     return this.#opening.run('', () => this.#pickTab(run, engine, args, url))
   }
 
-  /** Before a run's session stops. Never fails: without its record, a tab can only be opened anew. */
+  /** To be called before a run's session stops. Never fails: without its record, a tab can only be opened anew. */
   async noteLeft(
     { agentId, filledTabs }: ChoosingRun,
     engine: Pick<Engine, 'listTabs' | 'tabs' | 'browserInstanceId'>,

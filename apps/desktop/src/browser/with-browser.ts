@@ -6,7 +6,7 @@ import { cleanUp } from './cleanup.ts'
 import { type BrowserOptions, TamskBrowserCU } from './cu-runtime.ts'
 
 export interface CuRuntime extends Required<DesktopToolHost> {
-  /** For the shell's own windows. */
+  /** Browser control itself, for the shell's own windows. */
   browser: TamskBrowserCU
 }
 

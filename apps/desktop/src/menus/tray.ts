@@ -40,7 +40,7 @@ export async function statusLine(db: Records): Promise<string> {
   if (tasks.length > 0) return `${tasks.length} 件事在做`
 
   const { rows } = await db.query<{ name: string; next_run_at: Date }>(
-    // One that waits for a mail only has its mailbox looked into.
+    // For a routine that waits for a mail, that is only when its mailbox is looked into.
     `select name, next_run_at from routines
      where enabled and next_run_at is not null and mail_query is null order by next_run_at limit 1`,
   )

@@ -60,7 +60,7 @@ function untitled(url: string): LinkPreview {
   return { url, title: '', site: '' }
 }
 
-/** Raises for what may pass: a network failure, the time limit, a server that is overloaded or broken. */
+/** Raises for troubles that may pass: a network failure, the time limit, a server that is overloaded or broken. */
 async function readPreview(url: string, fetchHop: typeof fetch): Promise<LinkPreview> {
   const { response, finalUrl } = await followRedirects(url, fetchHop)
   try {

@@ -40,7 +40,7 @@ export class Page {
     return this.window.webContents.getURL()
   }
 
-  /** As if the user had caused it. `T` says what the script answers: nothing checks it. */
+  /** Runs the script as if the user had caused it. `T` says what the script answers: nothing checks it. */
   evaluate<T>(script: string): Promise<T> {
     return this.window.webContents.executeJavaScript(script, true)
   }

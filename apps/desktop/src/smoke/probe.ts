@@ -6,7 +6,7 @@ export const PICKED_FOLDER = '/tmp/orvanel-d7-pick'
 
 export type PermissionProbe = ReturnType<typeof installPermissionProbe>
 
-/** Also counts the framework's calls that can make the system ask the user, whoever makes them. */
+/** The probe also counts the framework's calls that can make the system ask the user, whoever makes them. */
 export function installPermissionProbe(framework: Pick<Framework, 'desktopCapturer' | 'systemPreferences'>) {
   const { desktopCapturer, systemPreferences } = framework
   const counts = { capturer: 0, screenRequests: 0, prompts: 0, quiet: 0 }

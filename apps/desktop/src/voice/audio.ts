@@ -43,7 +43,7 @@ export function voicePieces(wav: Uint8Array): { audio: Audio; pieces: Piece[] } 
   let from = 0
   while (frames - from > LONGEST_PIECE_SECONDS * rate) {
     const first = Math.ceil((from + SHORTEST_CUT_SECONDS * rate) / block)
-    // Never within the last second, which would leave a scrap.
+    // There is no cut within the last second, which would leave a scrap.
     const end = Math.floor(Math.min(from + LONGEST_PIECE_SECONDS * rate, frames - rate) / block)
     const candidates = energies.subarray(first, end)
     const cut = Math.round((first + candidates.indexOf(Math.min(...candidates)) + 0.5) * block)

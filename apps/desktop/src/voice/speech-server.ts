@@ -33,7 +33,7 @@ export class SpeechServer {
     })
   }
 
-  /** It has ended, was stopped or never came up. */
+  /** Whether the program has ended, was stopped or never came up. */
   get gone(): boolean {
     return this.#ended.signal.aborted
   }
@@ -41,7 +41,7 @@ export class SpeechServer {
   readonly stop = (): void => {
     process.off('exit', this.stop)
     this.#ended.abort()
-    // It has nothing to save, and must not stay behind with a gigabyte of memory.
+    // The program has nothing to save, and must not stay behind with a gigabyte of memory.
     this.#child?.kill('SIGKILL')
   }
 

@@ -69,7 +69,7 @@ function page(title: string, content: string): string {
 </html>`
 }
 
-/** Redacted before it is cut: half a secret is no longer recognised. */
+/** The reason is redacted before it is cut: half a secret is no longer recognised. */
 function summarizeReason(reason: unknown): string {
   const line =
     redactText(messageOf(reason ?? ''))

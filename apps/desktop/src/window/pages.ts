@@ -6,7 +6,7 @@ import { SCHEME } from './addresses.ts'
 import { errorPageWrapper } from './error-page.ts'
 import { createProtocolHandler, type PlayerOrigins } from './protocol.ts'
 
-/** Only possible before the framework is ready. */
+/** To be called before the framework is ready, which refuses it later. */
 export function registerScheme({ protocol }: Pick<Framework, 'protocol'>): void {
   const privileges = { standard: true, secure: true, supportFetchAPI: true, stream: true }
   protocol.registerSchemesAsPrivileged([{ scheme: SCHEME, privileges }])

@@ -68,7 +68,7 @@ export function createProtocolHandler({ webRoot, ...players }: PlayerOrigins & {
   }
 }
 
-/** For a page that the shell makes itself. */
+/** Serves a page that the shell makes itself. */
 export function htmlResponse(text: string): Response {
   return fileResponse(Buffer.from(text), 'page.html', contentSecurityPolicy({}))
 }

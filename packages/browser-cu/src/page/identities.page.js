@@ -17,11 +17,11 @@ export default function createIdentities({ textIn, describe, rows, sameThing, pr
 
   /** @type {WeakMap<Element, Identity>} */
   const identities = new WeakMap()
-  /** Those of the last list. @type {Map<number, Element>} */
+  /** The controls of the last list by their ids. @type {Map<number, Element>} */
   let listed = new Map()
   let last = sameThing.among([])
   let lastId = 0
-  /** Since the last list. What changes later has nothing to do with it. @type {{element: Element, fills: boolean} | undefined} */
+  /** Our own step since the last list, if there was one. What changes later has nothing to do with it. @type {{element: Element, fills: boolean} | undefined} */
   let step
 
   /** @type {(element: Element, named?: {role: string, name: string}) => Sight} */
@@ -48,8 +48,8 @@ export default function createIdentities({ textIn, describe, rows, sameThing, pr
   }
 
   /**
-   * As much of its row comes with a control's name. `isToldAlready`: the list has quoted the row. `saysNames`: the row's
-   * words are but the names of other controls.
+   * How many characters of its row come with a control's name. `isToldAlready`: the list has quoted the row.
+   * `saysNames`: the row's words are but the names of other controls.
    * @type {(row: Node[], isOneOfMany: boolean, about?: {isToldAlready: boolean, saysNames: boolean}) => number}
    */
   function quoteLimit(
@@ -94,7 +94,7 @@ export default function createIdentities({ textIn, describe, rows, sameThing, pr
       const numbered = controls.map(({ node, element }) => {
         const known = identities.get(node)
         const now = look(node, element)
-        // Also once the others are gone.
+        // It stays one of many once the others are gone.
         const isOneOfMany = known?.isOneOfMany || rows.hasOthers(node, [node])
         const isKnown = known && ((now.prices === known.prices && last.isSame(known, now)) || isByOurStep(known, now))
         return { ...(isKnown ? follow(known, now) : { ...now, id: ++lastId, at: Date.now() }), isOneOfMany }

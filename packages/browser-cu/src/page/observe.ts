@@ -72,7 +72,7 @@ interface PageText {
 interface FrameDocument {
   key: string
   reader: JSHandle<Reader>
-  /** From the reader's ids to the session's numbers. */
+  /** The session's numbers by the reader's ids. */
   numbers: Map<number, number>
 }
 
@@ -110,7 +110,7 @@ export class Observer {
   /** The key of the document that each snapshot showed. */
   readonly #snapshots = new Map<string, string>()
   #last?: { page: Page; url: string; at: number; listed: Map<number, { document: FrameDocument; id: number }> }
-  /** Of all sessions. It begins anywhere, so that a restart doesn't bring the old numbers back. */
+  /** All sessions count on from it. It begins anywhere, so that a restart doesn't bring the old numbers back. */
   static #lastNumber = randomInt(10_000, 100_000)
 
   /** Reads the page, whose numbers replace those of the last one. An aborted step's reading replaces nothing. */

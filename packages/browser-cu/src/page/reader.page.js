@@ -14,7 +14,7 @@ export default function createReader({ createHits, createIdentities, createRows,
   const VALUE_LIMIT = 500
   const OPTION_LIMIT = 100
   const TEXT_PIECE = 500
-  /** Of a cell that says no more, all is on one line with its row. */
+  /** A cell with no more characters stands on one line with its row. */
   const CELL_LIMIT = 100
   /** More than are ever shown. Describing a field takes a search of the whole document for its labels. */
   const DESCRIBED_LIMIT = 400
@@ -119,7 +119,7 @@ export default function createReader({ createHits, createIdentities, createRows,
   const hits = createHits({ parentOf, childrenOf, roleOf, wordsOf, textIn, tidy })
   const identities = createIdentities({ textIn, describe, rows, sameThing, pricesIn })
 
-  /** Those brackets enclose the words of a row. @type {(text: string | null | undefined) => string} */
+  /** Without the brackets 〔 and 〕, which enclose the words of a row. @type {(text: string | null | undefined) => string} */
   const named = (text) => tidy(text).replace(/〔/g, '[').replace(/〕/g, ']')
 
   /** @param {Node[]} nodes */
@@ -182,7 +182,7 @@ export default function createReader({ createHits, createIdentities, createRows,
     if (element instanceof HTMLInputElement)
       return /button|checkbox|radio/.test(INPUT_ROLES[element.type] ?? '') ? undefined : element.value
     if (!isEditor(element)) return undefined
-    // Its children's text: that of an empty editor itself would be its label.
+    // The children's text: that of an empty editor itself would be its label.
     const texts = [...childrenOf(element)].map((child) => textIn(child, Infinity))
     return texts.join('').trim()
   }

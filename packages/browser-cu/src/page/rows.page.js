@@ -14,9 +14,9 @@ export default function createRows({ parentOf, childrenOf, typedInto, kindOf, pr
   /** What says more is rather a part of the page than a row. */
   const LIMIT = 1000
 
-  /** Of the last list. @type {WeakMap<Node, string>} */
+  /** The kind of each control in the last list. @type {WeakMap<Node, string>} */
   const kinds = new WeakMap()
-  /** Of the last list. @type {WeakMap<Node, string>} */
+  /** The name of each control in the last list. @type {WeakMap<Node, string>} */
   const names = new WeakMap()
   /** How many of each kind lie in an element. @type {Map<string | undefined, WeakMap<Node, number>>} */
   const counts = new Map()
@@ -40,7 +40,7 @@ export default function createRows({ parentOf, childrenOf, typedInto, kindOf, pr
   const isNoWordOf = (control, row) => (it) =>
     it === control || ((kinds.get(it)?.startsWith('button ') ?? false) && hasOthers(it, row))
 
-  /** Each on a line. Also what is hidden: under the pointer, a part of a row often gives way to another. @type {(control: Element, row: Node[]) => string} */
+  /** The row's texts, each on a line. Hidden ones count: under the pointer, a part of a row often gives way to another. @type {(control: Element, row: Node[]) => string} */
   function textsOf(control, row) {
     const isSkipped = isNoWordOf(control, row)
     /** @type {(node: Node) => string[]} */
@@ -86,7 +86,7 @@ export default function createRows({ parentOf, childrenOf, typedInto, kindOf, pr
     isQuestion,
     /** @type {(element: Element, row: Node[]) => boolean} */
     isInRow: (element, row) => [element, ...boxesAround(element)].some((it) => row.includes(it)),
-    /** Those are all that count as controls from now on. @param {{node: Element, element: {role: string, name: string}}[]} controls */
+    /** Only these count as controls from now on. @param {{node: Element, element: {role: string, name: string}}[]} controls */
     countKinds(controls) {
       counts.clear()
       for (const { node, element } of controls) {
@@ -105,7 +105,7 @@ export default function createRows({ parentOf, childrenOf, typedInto, kindOf, pr
     rowOf(control) {
       const count = counts.get(kinds.get(control))
       const own = boxesAround(control).filter((box) => (count?.get(box) ?? 1) === 1)
-      // Its label says no more than its name.
+      // The control's own label says no more than its name.
       const hasWords = (/** @type {Element} */ box) => !['', names.get(control)].includes(textsOf(control, [box]))
       if (!hasOthers(control, [control])) {
         const row = own.find((it) => (it.matches(LIST_ROW) || isQuestion(it)) && isShort(it) && hasWords(it))
@@ -114,7 +114,7 @@ export default function createRows({ parentOf, childrenOf, typedInto, kindOf, pr
       const box = own.findLast((it) => it.matches(LIST_ROW) || isShort(it)) ?? control
       if (hasWords(box)) return [box]
 
-      // It shares its row with others of the kind, as icons without a name do.
+      // The control shares its row with others of the kind, as icons without a name do.
       const shared = boxesAround(control).filter((it) => isShort(it) && hasOthers(control, [it]) && hasWords(it))
       const listRow = shared.find((it) => it.matches(LIST_ROW))
       if (listRow) return [listRow]
@@ -131,7 +131,7 @@ export default function createRows({ parentOf, childrenOf, typedInto, kindOf, pr
       const row = shared.findLast((it) => count?.get(it) === count?.get(shared[0] ?? it))
       return row ? [row] : between
     },
-    /** Those in its name or its row, or else nearby. @type {(control: Element, words: string) => string[]} */
+    /** The prices in the control's name or row, or else nearby. @type {(control: Element, words: string) => string[]} */
     pricesOf(control, words) {
       const own = pricesIn(words)
       if (own.length > 0) return own

@@ -15,7 +15,7 @@ export interface Sight {
 
 interface Listed extends Sight {
   id: number
-  /** When it said so. */
+  /** When it was seen to say so. */
   at: number
   /** Controls of one row have the same first member. */
   row: readonly unknown[]
@@ -23,7 +23,7 @@ interface Listed extends Sight {
 
 /** Pages get it as text, so it uses no other name of this file. */
 export function createSameThing(earlierTimes: typeof withEarlierTimes) {
-  /** Not the numbers of orders, which are longer, nor those of trains and models ("G7311"). */
+  /** What may tick: no number of an order, which is longer, nor one of a train or a model ("G7311"). */
   const FIGURE = /[-+−]?(?<![\da-z])\d{1,4}([.,]\d{1,4})*(?!\d)/gi
 
   const withoutFigures = (text: string) => text.replace(FIGURE, '#')

@@ -10,7 +10,7 @@ interface PageDialog {
   id: string
   type: string
   message: string
-  /** Of the page that asks. It may just have been opened, and can't be read before the answer. */
+  /** The address of the page that asks. It may just have been opened, and can't be read before the answer. */
   url: string
 }
 
@@ -203,7 +203,7 @@ export class Tab {
   }
 }
 
-/** Of the whole page, out of Chrome's back/forward cache. */
+/** Whether the whole page has come out of Chrome's back/forward cache. */
 function isRestoration({ source, method, params }: CdpEvent): boolean {
   return method === 'Page.frameNavigated' && !source.sessionId && params.type === 'BackForwardCacheRestore'
 }

@@ -70,7 +70,7 @@ export default function createTables({ isShown }) {
   /** @param {number} places */
   const spanned = (places) => Array(Math.max(0, places)).fill(SPANNED).join(' ')
 
-  /** Such as a picture, a field, an icon of a font or a coloured box. @param {Element} element */
+  /** Whether more than text is to be seen there, such as a picture, a field, an icon of a font or a coloured box. @param {Element} element */
   function isDrawn(element) {
     if (!isShown(element)) return false
     if (element.matches('img, svg, canvas, video, input, select, textarea, button, iframe')) return true
@@ -86,7 +86,7 @@ export default function createTables({ isShown }) {
   }
 
   return {
-    /** Before its cells. @param {HTMLTableElement} table */
+    /** To be called before the table's cells are visited. @param {HTMLTableElement} table */
     enter(table) {
       const placed = placeCells([...table.rows].filter(isShown))
       const headings = placed.filter(({ cell }) => cell.localName === 'th').length
@@ -102,7 +102,7 @@ export default function createTables({ isShown }) {
     },
     /** Nothing for a table without headings: that may be there for the layout alone. @param {Element} cell */
     signsAround: (cell) => signs.get(cell),
-    /** In place of the text that a cell lacks. @param {Element} cell */
+    /** What stands in place of the text that a cell lacks. @param {Element} cell */
     signIn: (cell) => (hasDrawing(cell) ? DRAWN : EMPTY),
   }
 }

@@ -25,8 +25,8 @@ export class TabTransport implements ConnectOverCDPTransport {
   closed = false
   readonly #send: SendCdp
   /**
-   * By session. In the extension, events can overtake an earlier answer, and the library drops those that come before
-   * the frame tree. It would wait for ever for the page's script context.
+   * Events held back, by session. In the extension, they can overtake an earlier answer, and the library drops those
+   * that come before the frame tree. It would wait for ever for the page's script context.
    */
   readonly #heldForFrameTree = new Map<string | undefined, object[]>()
 

@@ -102,7 +102,7 @@ export class ExtensionLink {
       onClose: () => {
         log?.('浏览器扩展断开')
         if (this.#relay === relay) this.#listener.onClose()
-        // Its server would go on listening.
+        // The relay's server would go on listening.
         void relay.close()
       },
     })

@@ -47,7 +47,7 @@ interface ClickTarget extends Point {
   blocker: string
   text: string
   tag: string
-  /** It opens in a new window. */
+  /** The link opens in a new window. */
   blank: boolean
 }
 
@@ -76,7 +76,7 @@ export function prepareClick(n: number): Script<ClickTarget | Gone> {
   return onElement(n, 'prepareClick')
 }
 
-/** For an element that the mouse can't reach. Throws in the page when it is gone. */
+/** Clicks by script, for an element that the mouse can't reach. Throws in the page when it is gone. */
 export function directClick(n: number): Script<true> {
   return onElement(n, 'directClick')
 }
@@ -98,7 +98,7 @@ export function selectValues(n: number, wanted: string[]): Script<Selection | Go
   return onElement(n, 'selectValues', wanted)
 }
 
-/** In the viewport of the element's own document. Nothing is scrolled. */
+/** The point lies in the viewport of the element's own document. Nothing is scrolled. */
 export function elementCenter(n: number): Script<Point | Gone> {
   return onElement(n, 'elementCenter')
 }

@@ -19,7 +19,7 @@ export interface RelayOptions {
   /** Brings the connect page up in Chrome. It may wait for the handshake. */
   launch(address: string, handshake: Promise<void>): unknown
   taskId?: string
-  /** For the handshake. */
+  /** How long to wait for the handshake. */
   timeoutMs?: number
   /** Whether an extension of another version may be asked to reload itself. */
   reloadOutdated?: boolean
@@ -32,7 +32,7 @@ export class ExtensionOutdated extends Error {
   readonly found: string
   /** The extension is to be asked to reload itself. */
   readonly reload: boolean
-  /** It has been asked. */
+  /** The extension has been asked. */
   reloaded = false
 
   constructor(found: string, reload = false) {
@@ -67,7 +67,7 @@ export class ExtensionRelay {
     this.#options = options
     this.taskId = options.taskId ?? `orvanel-${randomBytes(4).toString('hex')}`
     this.#server.on('upgrade', (request, socket, head) => this.#upgrade(request, socket, head))
-    // It can fail while nobody waits for it.
+    // The handshake can fail while nobody waits for it.
     this.#handshake.promise.catch(() => {})
   }
 

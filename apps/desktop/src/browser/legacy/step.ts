@@ -25,13 +25,13 @@ export class Step {
     this.#tabCount = view.tabs.size
   }
 
-  /** In the run's current tab. */
+  /** A step in the run's current tab. */
   static async begin(view: BrowserRunView): Promise<Step> {
     const tabId = await view.currentTab()
     return new Step(view, tabId, await view.evaluate(tabId, PAGE_STATE).catch(() => undefined))
   }
 
-  /** For an action on element `n`. A page that has changed since its listing is listed again first. */
+  /** A step on element `n`. A page that has changed since its listing is listed again first. */
   static async beginOn(view: BrowserRunView, n: number): Promise<Step> {
     const step = await Step.begin(view)
     const { before } = step

@@ -18,7 +18,7 @@ type Listener = (event: TabEvent) => void
 
 interface ObservedResponse {
   tabId: number
-  /** Of the frame or worker that asked, unless the page itself did. */
+  /** Names the frame or worker that asked, unless the page itself did. */
   sessionId?: string
   requestId: unknown
   url: URL

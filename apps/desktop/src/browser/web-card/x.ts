@@ -79,7 +79,7 @@ function contentOf(post: unknown): Social['quoted'] {
   }
 }
 
-/** As the page shows them: links by their visible form, and none to the post's own pictures. */
+/** The post's words as the page shows them: links by their visible form, and none to the post's own pictures. */
 function wordsOf(post: unknown): string {
   const note = at(post, 'note_tweet.note_tweet_results.result')
   const long = at(note, 'text')

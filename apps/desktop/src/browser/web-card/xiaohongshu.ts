@@ -3,7 +3,7 @@ import { overHttps } from '@assistant/domain/sites'
 import { isRecord, parseJson } from '@assistant/server/core/util/json'
 import { asText, at, isoTime, listAt, type Social, textAt } from './site-data.ts'
 
-/** In the feed API's form, whose keys are in snake case. */
+/** `note` is in the feed API's form, whose keys are in snake case. */
 export function xhsSocial(note: unknown): Social | undefined {
   const author = textAt(note, 'user.nickname', 'user.nick_name')
   if (!author) return undefined

@@ -6,7 +6,7 @@ import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { scrubCredentialHistory } from '#core/secrets/scrub.ts'
 import { emptyStore, hasPostgres, newPostgresDatabase } from '../../../test/database.ts'
 import { captureLog } from '../../../test/log.ts'
-import { saying, scripted, stalling, text, threadRunner, toolCall } from '../../../test/threads.ts'
+import { saying, scripted, text, threadRunner, toolCall, untilStopped } from '../../../test/threads.ts'
 import type { Agent, AgentEvent } from '../engine/agent.ts'
 import type { ChatMessage } from '../messages/types.ts'
 import { byteSize } from './rows.ts'
@@ -182,12 +182,16 @@ function runsContract(open: () => Promise<Store>) {
     const server = await threadRunner({ store: await open() })
     const refused = vi.spyOn(server.store, 'transaction').mockRejectedValue(new Error('disk'))
     await server.start('一', saying('1')).done
-    const later = stalling([])
+    const later = untilStopped([])
     server.start('二', later)
     await later.spoke
     refused.mockRestore()
     await server.runner.storeRefused()
     expect(await (await threadRunner(server)).contents()).toEqual(['一', '1'])
+    await server.runner.close()
+    const restarted = await threadRunner(server)
+    expect(await restarted.contents()).toEqual(['一', '1', '二'])
+    expect(restarted.runner.unfinishedTurns()).toHaveLength(1)
   })
 
   test('a thread that an earlier release has stored goes on whole, also from its draft', async () => {

@@ -82,6 +82,7 @@ export class Turn {
   #live: Transcript | undefined
   #drafts = Promise.resolve()
   #draftQueued = false
+  #draftRefused = false
 
   constructor(services: TurnServices, request: RunRequest, audience: Audience) {
     this.#services = services
@@ -141,7 +142,7 @@ export class Turn {
     try {
       const transcript = await this.#open(base)
       const failure = await this.#answer(base, transcript)
-      if (this.#cutOff) return await this.#rest(this.#cutOff)
+      if (this.#cutOff) return await this.#rest(this.#cutOff, base, transcript)
       // The last draft is complete, so a kill from here on loses no word; and none is written after the run.
       await this.#drafts
       return await this.#close(base, transcript, this.stopRequested ? 'stopped' : (failure ?? 'finished'))
@@ -197,6 +198,7 @@ export class Turn {
       )
     } catch (error) {
       backgroundFailure('turn record', error)
+      this.#draftRefused = true
       await threads.ensureThread({ id: draft.threadId, owner, agentId })
     }
   }
@@ -223,7 +225,9 @@ export class Turn {
     }
   }
 
-  async #rest(atRest: PromiseWithResolvers<void>): Promise<never> {
+  async #rest(atRest: PromiseWithResolvers<void>, base: ThreadHead, transcript: Transcript): Promise<never> {
+    // The disk was full, and may have room by now.
+    if (this.#draftRefused) this.#queueDraft(base, transcript)
     await this.#drafts
     atRest.resolve()
     return new Promise(() => {})
@@ -248,7 +252,9 @@ export class Turn {
       .then(async () => {
         await setImmediate()
         this.#draftQueued = false
+        this.#draftRefused = true
         await this.#services.threads.runs.writeDraft(this.#run(base, transcript))
+        this.#draftRefused = false
         this.#audience.stepped()
       })
       .catch((error) => backgroundFailure('thread draft', error))

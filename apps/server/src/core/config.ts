@@ -25,7 +25,7 @@ export const retentionDays = {
   routines: 90,
   proactive: 90,
   webhookEvents: 3,
-  /** They wait behind a run that isn't done. */
+  /** Events that wait behind a run that isn't done. */
   waitingWebhookEvents: 30,
 } as const
 

@@ -95,7 +95,7 @@ export function engineHandle(engine: Engine): DatabaseHandle {
   }
 }
 
-/** As the driver of an external server sends it: the statement says which type it is read as. */
+/** The value as the driver of an external server sends it: the statement says which type it is read as. */
 function asText(value: SqlValue): string | null {
   if (value === null || value === undefined) return null
   if (value instanceof Date) return value.toISOString()

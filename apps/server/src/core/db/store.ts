@@ -112,7 +112,7 @@ export class Store {
     return this.#list('true', [owner, kind])
   }
 
-  /** Of all agents, or of one. */
+  /** The newest records of all agents, or of one. */
   listNewest<T = Fields>(owner: string, kind: Kind<T>, limit: number, agentId?: string): Promise<T[]> {
     return this.#list('agent_id = coalesce($3, agent_id)', [owner, kind, agentId], limit)
   }
@@ -142,7 +142,7 @@ export class Store {
     return ids.length === 0 ? [] : this.#list('id = any($3::text[])', [owner, kind, ids])
   }
 
-  /** Of large records, just these members. Each record is unpacked only once, however many they are. */
+  /** Just these members of large records. Each record is unpacked only once, however many they are. */
   async listMembers<T>(owner: string, kind: Kind<T>, members: readonly (keyof T & string)[]): Promise<T[]> {
     const { rows } = await this.query<{ data: T }>(
       `select (select jsonb_object_agg(key, value) from jsonb_each(data) where key = any($3::text[])) as data

@@ -98,7 +98,7 @@ async function dataFiles(dataDir: string): Promise<DataFile[]> {
   return files.sort((a, b) => (a.path < b.path ? -1 : 1))
 }
 
-/** Under its own name only once it is whole: nothing would tell half an archive from a backup. */
+/** The archive gets its own name only once it is whole: nothing would tell half of one from a backup. */
 async function writeArchive(path: string, addEntries: (zip: ZipWriter) => Promise<void>): Promise<ExportResult> {
   const draft = `${path}.${randomUUID()}.tmp`
   const file = await open(draft, 'wx', 0o600)
@@ -126,7 +126,10 @@ async function writeArchive(path: string, addEntries: (zip: ZipWriter) => Promis
   }
 }
 
-/** In one go, so that no other export comes between. A link would refuse by itself, but USB drives often know none. */
+/**
+ * Looks and renames in one go, so that no other export comes between. A link would refuse by itself, but USB drives
+ * often know none.
+ */
 function publish(draft: string, path: string): void {
   if (lstatSync(path, { throwIfNoEntry: false })) throw targetExists()
   renameSync(draft, path)

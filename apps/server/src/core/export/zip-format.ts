@@ -11,6 +11,6 @@ export interface ZipEntry {
   crc: number
   compressedSize: number
   size: number
-  /** Of the local header. */
+  /** Where the local header begins. */
   offset: number
 }

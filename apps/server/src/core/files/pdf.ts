@@ -5,7 +5,7 @@ import type { PdfDescription, PdfValues } from '@assistant/integrations/pdf'
 import { PdfError, TooManyPagesError } from '@assistant/integrations/pdf/error'
 import { OutOfBoundsError, type ProcessBounds, runBounded } from '../util/bounded-process.ts'
 
-/** With `values`, they are filled in. */
+/** To fill in the `values`, or without them to describe the document. */
 export interface PdfRequest {
   bytes: Uint8Array
   values?: PdfValues

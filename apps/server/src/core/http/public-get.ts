@@ -8,14 +8,14 @@ import { abortable } from '../util/abort.ts'
 
 export interface PublicGetOptions {
   headers?: Record<string, string>
-  /** Also ends the reading of the response. */
+  /** Ends the request, and the reading of the response. */
   signal: AbortSignal
   /** Whether an IP address may be connected to for this host. Public ones, unless given. */
   allows?(address: string, host: string): boolean
 }
 
 const MAX_REDIRECTS = 5
-/** Node's own clients then use it, which also looks up the names. */
+/** Node's own clients then go through the proxy, which also looks up the names. */
 const BEHIND_PROXY = process.env.NODE_USE_ENV_PROXY === '1'
 
 /** 198.18.0.0/15 isn't among them: proxies that many users run answer every name with an address of it. */

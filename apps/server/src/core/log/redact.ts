@@ -12,7 +12,7 @@ export const REDACTED = '[redacted]'
 const UNREADABLE = '[unreadable]'
 const MAX_DEPTH = 8
 
-/** Its groups: what tells that a value begins with it, and the word behind it. */
+/** The groups: the sign before it that a value begins here, if there is one, and the word behind "Bearer". */
 const BEARER = /(?<=(["'`“‘「:：=]\s{0,9})?)\bBearer\s+([\w.~+/=-]+)/gi
 const TOKEN_SHAPES = [BEARER, /\b(?:sk-|xai-|gsk_|AIza)[\w-]{12,}/g, /(?<![\w-])eyJ[\w-]{10,}\.eyJ[\w-]{10,}\.[\w-]*/g]
 
@@ -25,7 +25,7 @@ const SECRET_LAST_WORDS = new Set(['key', 'ak', 'apikey', 'token', 'signature', 
 const NOTHING = /(?!)/g
 const secrets = new Set<string>()
 let anySecret = NOTHING
-/** Without those that can't be a key, such as a phone number. */
+/** Finds only the secrets that can be a key, and not one that is a phone number. */
 let anyKey = NOTHING
 
 /** Remembers a value exactly as it stands, for the life of the process. */
@@ -101,8 +101,9 @@ export function redactText(text: string): string {
 }
 
 /**
- * The same for whoever goes on to work with the text: "Bearer token" in a draft stays, and so does the phone number that
- * is somebody's password, where a log would rather lose a word. `hide` answers what is put in a secret's place.
+ * As `redactText`, for whoever goes on to work with the text: "Bearer token" in a draft stays, and so does the phone
+ * number that is somebody's password, where a log would rather lose a word. `hide` answers what is put in a secret's
+ * place.
  */
 export function maskText(text: string, hide: (secret: string) => string = () => REDACTED): string {
   const hideBearer = (found: string, beginsValue: string | undefined, word: string) =>

@@ -9,13 +9,13 @@ import type { Secrets } from './secrets.ts'
 interface Announced {
   keyWord: string
   value: string
-  /** Whether it is meant by "… 是 …", where the next word may only speak of it. Behind a colon or in quotes it always is. */
+  /** Whether "… 是 …" gives this value, and doesn't only speak of it. Behind a colon or in quotes it is always given. */
   isMeant(value: string): boolean
 }
 
-/** No sentence in Chinese: "token 是什么" types none. */
+/** What a key may consist of. Chinese isn't part of it: "token 是什么" types none. */
 const KEY = '(?:(?!["\'`,;])[!-~])+'
-/** It may be a folder's name. */
+/** What any other field may consist of, such as a folder's name. */
 const ANY_VALUE = '[^\\s"\'`,，;；。！？“”「」『』（）【】《》]+'
 const REFERRED = '\\$\\{[\\w.-]+\\}'
 /** As in an address that the user has copied. */

@@ -37,7 +37,7 @@ export function isPlainWord(text: string): boolean {
   return PLAIN_WORD.test(text)
 }
 
-/** By its looks an address, a number, a folder or a text. A password that looks like one of these counts as it, too. */
+/** Whether the value looks like an address, a number, a folder or a text. A password that does counts as one, too. */
 export function looksHarmless(value: string): boolean {
   return (
     Object.values(HARMLESS).some((pattern) => pattern.test(value)) ||

@@ -1,6 +1,6 @@
 /** How a credential is referred to in a text: a dollar sign and its name in braces. */
 
-/** Its one group is the name. */
+/** A reference. The one group of the pattern is the name. */
 export const REFERENCE = /\$\{([\w.-]+)\}/
 
 const WHOLE_REFERENCE = new RegExp(`^${REFERENCE.source}$`)

@@ -52,7 +52,7 @@ class CredentialReferences {
 
   readonly #secrets: Secrets
   readonly #values = new Map<string, KnownValues>()
-  /** By owner, once they are loaded: the names of those that couldn't be read. */
+  /** By owner, once the credentials are loaded: the names of those that couldn't be read. */
   readonly #unreadable = new Map<string, Set<string>>()
   readonly #reading = new SingleFlights<void>()
   readonly #protecting = new SerialQueues()

@@ -7,7 +7,7 @@ import type { Sanitize } from './scrub.ts'
 
 const CHUNK_BYTES = 1024 * 1024
 
-/** With references in place of credentials. Bytes that hold none, or aren't text, are returned themselves. */
+/** The bytes with references in place of credentials. Those that hold none, or aren't text, are returned themselves. */
 export function sanitizeBytes(bytes: Buffer, sanitize: Sanitize): Buffer {
   if (!isUtf8(bytes) || bytes.includes(0)) return bytes
   const text = bytes.toString()

@@ -19,8 +19,8 @@ interface Table {
 }
 
 /**
- * Without it, a write between reading a row and rewriting it would be lost on an external server. `for update` would
- * also hold up the check of a new run's thread, and so deadlock with a turn that is replacing its draft.
+ * Without this lock, a write between reading a row and rewriting it would be lost on an external server. `for update`
+ * would also hold up the check of a new run's thread, and so deadlock with a turn that is replacing its draft.
  */
 export const LOCKED = 'for no key update'
 

@@ -23,7 +23,7 @@ interface Mark {
   id: string
   /** When the newest credential was saved. */
   through: string
-  /** Those that couldn't be read. Whatever is said meanwhile may hold them, too. */
+  /** The credentials that couldn't be read. Whatever is said meanwhile may hold them, too. */
   without?: string[]
 }
 
@@ -47,7 +47,7 @@ export class CredentialScrubber {
     return this.#scrubs.run(owner, () => this.#scrub(owner))
   }
 
-  /** For the start of a server. */
+  /** Finishes at the start of a server what the last one has left. */
   async finishInterrupted(owner: string): Promise<void> {
     const { store, credentials } = this.#options
     const { through = '', without = [] } = (await store.get<Mark>(owner, MARK.kind, MARK.id)) ?? {}

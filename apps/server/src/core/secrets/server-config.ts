@@ -14,7 +14,7 @@ export type Save = (value: string, field: string) => Promise<string>
 type Read = (name: string) => Promise<string | undefined>
 
 const FLAG = /^-[\w-]+$/
-/** One after the other: "--env=API_KEY=…" has two. */
+/** The names that an argument begins with, one after the other: "--env=API_KEY=…" has two. */
 const ASSIGNED_NAMES = /(-[\w-]+|[A-Za-z_]\w*)=/gy
 const HEADER = /^([A-Za-z][\w-]*):\s*(.*)$/s
 const URL_START = /^https?:\/\//i

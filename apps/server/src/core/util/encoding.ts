@@ -20,7 +20,10 @@ export function encodingOf(bytes: Uint8Array): TextEncoding | undefined {
 
 /** Accented letters mostly stand alone, among more plain ones; a Chinese character is two bytes. */
 const ACCENT = /(?<![\x80-\xff])[\x80-\xff](?![\x80-\xff])/g
-/** For when it may be either. The second byte of a character such as 東 reads as a plain sign or letter. */
+/**
+ * What counts as an accent where the text may also be Chinese. The second byte of a character such as 東 reads as a
+ * plain sign or letter.
+ */
 const ACCENT_IN_WORD = /(?<=[A-Za-z])[\x80-\xff](?=[a-z])/g
 
 function isWestern(bytes: Uint8Array, accent: RegExp): boolean {

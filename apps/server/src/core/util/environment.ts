@@ -13,8 +13,8 @@ export function inheritedEnvironment(server: Environment = process.env): Record<
 }
 
 /**
- * For a Node program of ours. Under the desktop shell, this process's own program is the application. At SIGUSR1 Node
- * would open its debugger, through which an agent's command could work with that program's rights.
+ * The environment of a Node program of ours. Under the desktop shell, this process's own program is the application. At
+ * SIGUSR1 Node would open its debugger, through which an agent's command could work with that program's rights.
  */
 export function nodeEnvironment(): Record<string, string> {
   return { ...inheritedEnvironment(), ELECTRON_RUN_AS_NODE: '1', NODE_OPTIONS: '--disable-sigusr1' }

@@ -2,7 +2,7 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
-/** Not an instance of a class, so that a copy of its members is a copy of it. */
+/** Whether a copy of the members is a copy of the value, which for an instance of a class it isn't. */
 export function isPlainObject(value: unknown): value is Record<string, unknown> {
   return isRecord(value) && [Object.prototype, null].includes(Object.getPrototypeOf(value))
 }
@@ -21,7 +21,7 @@ export function parseFencedJson(text: string): unknown {
   return parseJson(text.trim().replace(/^```(?:json)?|```$/gi, ''))
 }
 
-/** Whatever walks a value, in the server or the database, has a stack that ends. */
+/** A deeper value would overflow the stack of whatever walks it, in the server or the database. */
 export const MAX_JSON_DEPTH = 256
 
 /** Safe for a value of any depth: it looks no further than `levels`. */

@@ -1,6 +1,6 @@
 import type { Readable } from 'node:stream'
 
-/** Not `readline`: it also splits at U+2028, which JSON leaves unescaped inside its texts. */
+/** Node's `readline` won't do: it also splits at U+2028, which JSON leaves unescaped inside its texts. */
 export function readLines(stream: Readable, onLine: (line: string) => void): void {
   let rest = ''
   stream.setEncoding('utf8')

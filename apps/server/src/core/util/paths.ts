@@ -9,7 +9,7 @@ export function isWithin(folder: string, path: string): boolean {
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }
 
-/** As a shell does for the "~" that a path begins with, or the variable. */
+/** Replaces the "~" or the variable that a path begins with, as a shell does. */
 export function expandHome(path: string, home: string): string {
   return path.replace(/^(~|\$HOME|\$\{HOME\})(?=\/|$)/, () => home)
 }

@@ -1,6 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 
-/** As `detached` of `spawn`: the child then leads a group that holds all it starts. Windows has no such groups. */
+/**
+ * `spawn` takes this as `detached`: the child then leads a group that holds all it starts. Windows has no such groups.
+ */
 export const OWN_GROUP = process.platform !== 'win32'
 
 const GRACE_MS = 2000

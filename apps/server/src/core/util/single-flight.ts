@@ -14,7 +14,7 @@ export class SingleFlight<T> {
   }
 }
 
-/** The same for each key by itself. */
+/** A `SingleFlight` for each key. */
 export class SingleFlights<T> {
   readonly #running = new Map<string, Promise<T>>()
 

@@ -1,11 +1,11 @@
 /** Phones and screens make pictures of several megabytes, of which nobody here sees more than a tenth. */
 
 const LARGE_BYTES = 400_000
-/** Of the shorter side: a long screenshot keeps its width, and stays readable. */
+/** The shorter side has at most so many pixels: a long screenshot keeps its width, and stays readable. */
 const MAX_SIDE = 1536
-/** A progressive one takes all of its pixels in memory, others a strip at a time. */
+/** A progressive picture takes all of its pixels in memory, others a strip at a time. */
 const MAX_PROGRESSIVE_PIXELS = 60_000_000
-/** Of JPEG and PNG. The library would run whatever else a file may hold, such as an SVG that takes hours. */
+/** How JPEG and PNG begin. The library would run whatever else a file may hold, such as an SVG that takes hours. */
 const BEGINNINGS = [Buffer.from('ffd8ff', 'hex'), Buffer.from('89504e47', 'hex')]
 
 /**

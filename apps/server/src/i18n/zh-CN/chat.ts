@@ -1,4 +1,4 @@
-/** By time zone. Making one takes longer than most of what a turn does before its first word. */
+/** Kept by time zone: making one takes longer than most of what a turn does before its first word. */
 const calendars = new Map<string, Record<'common' | 'lunar', Intl.DateTimeFormat>>()
 
 function calendarsIn(timeZone: string) {
@@ -134,7 +134,7 @@ export const chat = {
   search:
     '没有给定网址的公开信息，用 search_web 查，按返回的摘要回答，并附上来源网址。搜索出错、没有结果或结果被截断，都如实说明；绝不编造来源。',
 
-  // For one model step: the first at the end of the system prompt, the others behind the user's last words.
+  // Instructions for one model step: the first stands at the end of the system prompt, the others behind the user's last words.
   stepLimitSummary:
     '这一轮的步数已经用完。停止操作，不要再调用任何工具。根据已有的工具结果，用一句话说清做到了哪里、还差什么；没做完的不要说成做完了。',
   acknowledgeTools:

@@ -88,7 +88,7 @@ export const computerErrors = {
   },
   pdfLimit: 'PDF 不能超过 10 MB。',
   pdfPages: 'PDF 不能超过 500 页。',
-  /** Also for a filled form that is filled again. */
+  /** A filled form that is filled again gets no second mark. */
   filledName: (name: string) => `${name.replace(/（已填写）$/, '')}（已填写）.pdf`,
   filledFrom: (name: string) => `由「${name}」填写生成`,
   fromComputer: (path: string) => `电脑：${path}`,

@@ -1,7 +1,7 @@
 import { dateAndTime } from './chat.ts'
 import { recordEnd } from './shared.ts'
 
-/** Behind words that were folded away. */
+/** Follows the words for what was folded away. */
 const canBeFound = '都还在，可以用 search_conversations 查找，再用 read_conversation_message 读全文。'
 
 /** Stored records are recognised by this line: it must stay one line, hold no end mark, and keep its wording. */
@@ -29,7 +29,7 @@ export const history = {
   user: '用户',
   assistant: '同学',
   tool: '工具结果',
-  /** In the thread of a hand-off, whoever speaks in the user's place. */
+  /** Whoever speaks in the user's place in the thread of a hand-off. */
   sender: '派活的同学',
   called: (name: string) => `调用 ${name}`,
   /** Stands before what the user has said: there, "tomorrow" means the day after this. */

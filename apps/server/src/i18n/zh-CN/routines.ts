@@ -7,7 +7,7 @@ export const routines = {
   noSuchTime: '没有这个时间，检查一下这个月有几天、钟点是不是在 0–23 点、分秒是不是在 0–59。',
   oneWhen: '触发方式只能给一种：重复的给 cron，只跑一次的给 at 或 inMinutes，由别的系统来叫的给 webhook。',
   onlyRepeating: 'until 和 mailQuery 只用于重复的定时任务，和 cron 一起给。',
-  /** In place of `until` or `mailQuery`, to take it away. */
+  /** What a model gives as `until` or `mailQuery` to take that away. */
   nothing: '无',
   notWebhook: '这个定时任务不是 Webhook 触发的。',
   past: '这个时间已经过了，换一个之后的时间。',

@@ -43,6 +43,16 @@ test('a remark follows the quote that it is about', () => {
   expect(edited).toMatch(/^> 草稿。+…。+\s+> 第一段。+…。+\s+这段删掉\s+> 第二段。+…。+\s+这段留着\s+> 几点？\s+三点$/)
 })
 
+test('an answer below a long quote is read, also in a mail that stands alone', () => {
+  const answer = `${quoted(filled('意见', 20_000))}\n改到 9 号`
+  expect(read([answer])).toEqual({
+    bodies: [expect.stringMatching(/^> 意见。{3000,}…。{3000,}\s+改到 9 号$/)],
+    truncated: true,
+  })
+  const answers = `${quoted(filled('一', 9000))}\n好\n${quoted(filled('二', 9000))}\n不行`
+  expect(read([answers, '收到']).bodies[0]).toMatch(/^> 一。+…。+\s+好\s+> 二。+…。+\s+不行$/)
+})
+
 test("a stranger's mail of a million quotes is read at once", () => {
   const began = performance.now()
   for (const line of ['>\r', '> a\n\n']) {

@@ -32,16 +32,29 @@ export function readableThread<T extends Mail>(thread: readonly T[], userAddress
   const whole = read(latest)
   if (!whole.truncated && fits(whole)) return whole
 
-  const shortened = latest.map((mail) => ({ ...mail, body: mail.body.replace(QUOTES, shortQuote) }))
-  // What the oldest one quotes stands nowhere else.
-  const fromEach = latest.map((oldest, at) => read([oldest, ...shortened.slice(at + 1)]))
-  return fromEach.find(fits) ?? read(latest.slice(-1))
+  const shortened = latest.map((mail) => withShortQuotes(mail, QUOTE_END))
+  const fromEach = latest.map((mail, at) => {
+    const oldest = asOldest(mail)
+    const newest = read([oldest, ...shortened.slice(at + 1)])
+    return { ...newest, truncated: newest.truncated || oldest !== mail }
+  })
+  return fromEach.find(fits) ?? fromEach.at(-1) ?? whole
+}
+
+/** What it quotes stands nowhere else, and yet mustn't push out the answer below. */
+function asOldest<T extends Mail>(mail: T): T {
+  if (mail.body.length <= MAX_BODY) return mail
+  const quotes = mail.body.match(QUOTES) ?? []
+  const room = MAX_BODY - (mail.body.length - quotes.join('').length)
+  return withShortQuotes(mail, Math.max(QUOTE_END, Math.floor(room / quotes.length / 2) - 1))
 }
 
 function fits(read: ReadThread<Mail>): boolean {
   return JSON.stringify(read).length <= RESULT_BUDGET
 }
 
-function shortQuote(quote: string): string {
-  return quote.length > MAX_QUOTE ? `${head(quote, QUOTE_END)}…${tail(quote, QUOTE_END)}` : quote
+function withShortQuotes<T extends Mail>(mail: T, end: number): T {
+  const short = (quote: string) =>
+    quote.length > Math.max(MAX_QUOTE, 2 * end) ? `${head(quote, end)}…${tail(quote, end)}` : quote
+  return { ...mail, body: mail.body.replace(QUOTES, short) }
 }

@@ -53,7 +53,7 @@ export const memory = {
   preferences: '回答偏好（这次回答必须照做）：',
   pendingPreferences: '待确认的偏好（仅作参考）：',
   facts: '关于用户的事实：',
-  episodes: '一起做过的事：',
+  episodes: '一起做过的事（只记到当时，没办完的后来可能已经办了）：',
   inferred: '观察推测（多日依据，仅供参考，不是用户指令）：',
   /** `tasks.system` names this group by its opening words. */
   lessonsHeading:

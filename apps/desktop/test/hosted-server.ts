@@ -11,7 +11,7 @@ const backend = await startBackend({
   firstPort: Number(port),
 })
 // The shell takes the next port.
-if (!backend.url.endsWith(`:${port}`)) throw new Error('EADDRINUSE')
+if (!backend.url.endsWith(`:${port}`)) throw new Error(`Port ${port} is already in use`)
 const shutDown = createShutdown({ exit: process.exit, log: console.log })
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => void shutDown(Promise.resolve(backend)))
 console.log(`API ready at ${backend.url}`)

@@ -5,9 +5,11 @@ import { flushCompileCache } from 'node:module'
 import { isIPv6 } from 'node:net'
 import { join } from 'node:path'
 import { getRequestListener } from '@hono/node-server'
+import { chatAnswerer } from '#chat/triggers/setup.ts'
 import { readConfig, type ServerConfig } from '#core/config.ts'
 import { lockDataFolder } from '#core/db/folder-lock.ts'
 import { createStore } from '#core/db/open.ts'
+import { DEFAULT_OWNER } from '#core/identity.ts'
 import { hasCode } from '#core/util/error-code.ts'
 import { messageOf } from '#core/util/text.ts'
 import { createServer } from './app.ts'
@@ -39,6 +41,7 @@ async function serve(): Promise<void> {
     const stopAsked = stopSignal()
     server.start()
     console.log(`Kelvarn ${config.mode} API ready at ${config.publicUrl}`)
+    console.log(`Data folder: ${config.dataDir}. Chat: ${await chatAnswerer(config, server.models, DEFAULT_OWNER)}`)
     flushCompileCache()
 
     await stopAsked
@@ -54,7 +57,14 @@ async function serve(): Promise<void> {
 async function listen({ host, port, publicUrl }: ServerConfig, answer: RequestListener): Promise<Server[]> {
   const open = async (address: string) => {
     const listener = createListener(answer)
-    await once(listener.listen(port, address), 'listening')
+    try {
+      await once(listener.listen(port, address), 'listening')
+    } catch (error) {
+      if (!hasCode(error, 'EADDRINUSE')) throw error
+      throw new Error(
+        `Port ${port} is already in use at ${address}. Stop the program that has it, or set PORT to another one.`,
+      )
+    }
     return listener
   }
   const listeners = [await open(host === 'localhost' ? '127.0.0.1' : host)]

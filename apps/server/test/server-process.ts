@@ -40,7 +40,7 @@ export async function startServer({ env = {}, ...options }: ServerOptions): Prom
     const server = new ServerProcess({ ...options, env: { ...env, PORT: env.PORT ?? String(await freePort()) } })
     const exitCode = await Promise.race([server.ready, server.exited])
     if (exitCode === undefined) return server
-    const portTakenMeanwhile = !env.PORT && server.output.includes('EADDRINUSE')
+    const portTakenMeanwhile = !env.PORT && server.output.includes('already in use')
     if (!portTakenMeanwhile) throw new StartFailure(exitCode, server.output)
   }
 }

@@ -105,7 +105,7 @@ test('a start that can’t work says why and ends, and the server that runs is n
 
   const failures: [ServerOptions, RegExp][] = [
     [{ dataDir }, /Another server is using the data folder/],
-    [await newInstallation({ PORT: port }), new RegExp(`already in use.*${port}`)],
+    [await newInstallation({ PORT: port }), new RegExp(`Port ${port} is already in use`)],
     [given({ WORKSPACE_MODE: 'demo' }), /WORKSPACE_MODE must be sample or live/],
     [given({ DATABASE_URL: 'postgresql://localhost:1/none' }), /ECONNREFUSED/],
   ]
@@ -139,7 +139,7 @@ test.skipIf(!hasIPv6)('no start gives out "localhost" while a stranger is there 
   onTestFinished(() => void stranger.close())
   await once(stranger, 'listening')
   const { port } = stranger.address() as AddressInfo
-  const failure = { exitCode: 1, output: expect.stringContaining(`already in use ::1:${port}`) }
+  const failure = { exitCode: 1, output: expect.stringContaining(`Port ${port} is already in use at ::1`) }
   await expect(start(await newInstallation({ PORT: `${port}` }))).rejects.toMatchObject(failure)
 })
 

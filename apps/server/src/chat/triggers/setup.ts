@@ -19,6 +19,14 @@ export async function chatSetupProblem(config: ChatConfig, models: Models, owner
   }
 }
 
+/** Who answers in chats, or what is missing: for whoever starts the server. */
+export async function chatAnswerer(config: ChatConfig, models: Models, owner: string): Promise<string> {
+  const problem = await chatSetupProblem(config, models, owner)
+  if (problem) return problem
+  if (config.agentBackend !== 'model') return config.agentBackend === 'agui' ? 'a remote agent' : 'sample answers'
+  return (await models.resolve(owner, 'chat')).profile.model
+}
+
 export async function agentConfigured(config: ChatConfig, models: Models, owner: string): Promise<boolean> {
   return (await chatSetupProblem(config, models, owner)) === undefined
 }

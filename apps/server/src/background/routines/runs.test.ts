@@ -124,8 +124,8 @@ describe('on time', () => {
       onTestFinished(() => void vi.unstubAllEnvs())
       await bench.agents.ensureDefault(owner)
       await bench.routineRuns.keepSchedules()
-      // The first of these times has had its run, a year too early.
-      for (const minutes of [10, 20]) await bench.routineRuns.fireDue(inMinutes(minutes))
+      // The first of these times has had a run already, a year too early.
+      for (const minutes of [10, 10]) await bench.routineRuns.fireDue(inMinutes(minutes))
       expect(await tasks()).toHaveLength(2)
     },
   )
@@ -153,6 +153,15 @@ describe('on time', () => {
     await bench.routineRuns.fireDue(inMinutes(60.1))
     await bench.routineRuns.keepSchedules(inMinutes(59.9))
     await bench.routineRuns.fireDue(inMinutes(60.1))
+    expect(await tasks()).toHaveLength(1)
+  })
+
+  test('a repeated reminder is not told again when the clock is set back by some minutes after it', async () => {
+    const { bench, tasks } = await withRoutine({ cron: '*/10 * * * *' }, [finishing('吃药')])
+    await bench.routineRuns.fireDue(inMinutes(10))
+    await bench.worker.tick()
+    await bench.routineRuns.keepSchedules()
+    await bench.routineRuns.fireDue(inMinutes(10))
     expect(await tasks()).toHaveLength(1)
   })
 

@@ -132,7 +132,10 @@ export class RoutineRuns {
   async #bringForward(now: Date): Promise<void> {
     for (const routine of await this.#options.routines.later(now)) {
       const next = nextOf(routine, now)
-      if (next && routine.nextRunAt && next < routine.nextRunAt) await this.#options.routines.reschedule(routine, next)
+      if (!next || !routine.nextRunAt) continue
+      // Its first task, made while the clock was ahead, has the key of that time. Some minutes early, it counts.
+      if (routine.lastRunAt && routine.lastRunAt.getTime() - now.getTime() > LATE_MS) next.setMilliseconds(1)
+      if (next < routine.nextRunAt) await this.#options.routines.reschedule(routine, next)
     }
   }
 

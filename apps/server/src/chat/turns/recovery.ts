@@ -13,7 +13,7 @@ import type { Threads } from '../threads/store.ts'
 import type { ResumableTurn, TurnRecord } from '../threads/types.ts'
 import { closeRun, type Ending, errorMessage, type Failure } from './closing.ts'
 import { giveUpContinuation, setContinuationStatus } from './continued-approvals.ts'
-import { delivered } from './result-turn.ts'
+import { delivered, isResultTurn } from './result-turn.ts'
 import type { TurnServices } from './turn.ts'
 import { newTurn } from './turn-records.ts'
 import {
@@ -41,7 +41,7 @@ export async function recoverTurns(services: Services): Promise<Map<string, Resu
   const replied = new Set(drafts.filter(holdsReply).map(({ runId }) => runId))
   for (const { owner, value: turn } of await records.open()) {
     // A result turn is resumed all the same: what it has sent is announced only then.
-    await (replied.has(turn.id) && !turn.taskIds ? endRecord : closeRecord)(services, owner, turn)
+    await (replied.has(turn.id) && !isResultTurn(turn) ? endRecord : closeRecord)(services, owner, turn)
   }
   for (const draft of drafts) {
     // One that can't be stored stays for the next start, and doesn't keep this one from happening.
@@ -99,7 +99,7 @@ async function storeDraft(services: Services, draft: Draft): Promise<void> {
   const { messages, sent, meta } = delivered(turn, closed.messages, head.messages)
   if (sent.length > 0) await records.change(owner, turn.id, { sent })
   // Where nothing will follow, the conversation has to say that the turn failed. Results are then told without a turn.
-  const report = typeof ending === 'object' && !overtaken && !isToBeResumed(turn) && !turn.taskIds
+  const report = typeof ending === 'object' && !overtaken && !isToBeResumed(turn) && !isResultTurn(turn)
   await threads.runs.persist(
     {
       ...draft,

@@ -9,6 +9,10 @@ import { type ChatMessage, returnedTasks } from '../messages/types.ts'
 import type { SentMessage } from '../threads/types.ts'
 import type { NewTurn } from './turn-records.ts'
 
+export function isResultTurn({ taskIds }: Pick<NewTurn, 'taskIds'>): boolean {
+  return taskIds !== undefined
+}
+
 export const isCalledOff = (status: unknown) => status === 'paused' || status === 'cancelled'
 
 export async function hasCalledOffTask(store: Pick<Store, 'listByIds'>, owner: string, turn: NewTurn) {

@@ -19,7 +19,7 @@ import type { ResumableTurn, SettledTurn, TurnRecord } from '../threads/types.ts
 import { appendedRun } from './appended.ts'
 import { leavable, ReplayChannel } from './channel.ts'
 import { recoverTurns } from './recovery.ts'
-import { watchTasks } from './result-turn.ts'
+import { isResultTurn, watchTasks } from './result-turn.ts'
 import { type RunRequest, Turn } from './turn.ts'
 import { TurnRecords } from './turn-records.ts'
 
@@ -180,7 +180,7 @@ export class PgliteAgentRunner {
   /** Whether something is being said in the thread that the user hasn't asked for and can't know of yet. */
   isTelling({ owner, threadId }: ThreadRef): boolean {
     const active = this.#activeOf(owner, threadId)
-    return active !== undefined && (!active.turn || active.turn.record.taskIds !== undefined)
+    return active !== undefined && (!active.turn || isResultTurn(active.turn.record))
   }
 
   /** The replies that an agent is giving, hand-offs aside. */
@@ -325,7 +325,7 @@ export class PgliteAgentRunner {
     await this.#services.threads.reload(owner)
     for (const { threadId, turn, channel } of [...this.#active.values()].filter((run) => run.owner === owner)) {
       // The words of a result turn stay hidden; its final snapshot will do.
-      if (!turn?.messages || turn.record.taskIds) continue
+      if (!turn?.messages || isResultTurn(turn.record)) continue
       const shown = await this.#shown(owner, threadId, turn.messages)
       const current = turn.messages
       if (!current) continue

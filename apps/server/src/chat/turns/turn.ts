@@ -17,7 +17,7 @@ import type { Run, SettledTurn, ThreadHead, TurnRecord } from '../threads/types.
 import { closeRun, type Ending, errorMessage, type Failure, failureOf } from './closing.ts'
 import { actionsNamed, setContinuationStatus } from './continued-approvals.ts'
 import { owesResult } from './owed.ts'
-import { delivered, hasCalledOffTask } from './result-turn.ts'
+import { delivered, hasCalledOffTask, isResultTurn } from './result-turn.ts'
 import { type PreparedTurn, runTurn, turnHistory } from './run-turn.ts'
 import { Transcript } from './transcript.ts'
 import { type NewTurn, newTurn, type TurnRecords } from './turn-records.ts'
@@ -241,7 +241,7 @@ export class Turn {
 
   /** Of a result turn the user hears only what it sends with its tool. */
   #send(event: ChatEvent): void {
-    if (!this.record.taskIds || !event.type.startsWith('TEXT_MESSAGE_')) this.#audience.send(event)
+    if (!isResultTurn(this.record) || !event.type.startsWith('TEXT_MESSAGE_')) this.#audience.send(event)
   }
 
   /** Events come in bursts: at most one write waits, and it takes the newest state when its time has come. */
@@ -277,12 +277,12 @@ export class Turn {
 
     const said = delivered(this.record, await this.#withReceipts(closed.messages), base.messages)
     // Of a result turn that has failed the user reads nothing: they have asked for nothing.
-    const report = failure && !this.record.taskIds ? [errorMessage(failure)] : []
+    const report = failure && !isResultTurn(this.record) ? [errorMessage(failure)] : []
     const messages = withTimes([...said.messages, ...report], () => run.createdAt)
     this.#audience.send({ type: EventType.MESSAGES_SNAPSHOT, messages: await this.#audience.show(messages) })
 
     // What a result turn finds is the agent's to tell or not. The thread goes on owing what it owed before.
-    const owing = owesResult(messages) && (!this.record.taskIds || (await records.owes(owner, threadId)))
+    const owing = owesResult(messages) && (!isResultTurn(this.record) || (await records.owes(owner, threadId)))
     const owed = !this.stopRequested && !waitsForPage && owing
     await records.end(owner, this.record, { outcome, owed, runFollows: true })
     await this.#store(

@@ -14,7 +14,6 @@ import type { ConversationServices } from './services.ts'
 import { systemPrompt } from './system-prompt.ts'
 import { mayHandOn } from './tools/agents.ts'
 import { chatTools } from './tools/index.ts'
-import { wakeResults } from './tools/send-message.ts'
 import { ownWordsOf, type ToolTurn, type Turn, userJustSpoke } from './turn.ts'
 import { turnContext, withTurnContext } from './turn-context.ts'
 
@@ -96,7 +95,7 @@ export async function modelTurn(
     chatTurn: {
       resultOwed: lastTurn?.owed === true,
       userWaits: userJustSpoke(input),
-      isHeard: wakeResults(input.forwardedProps) && (() => sent),
+      isHeard: turn.tellsResults ? () => sent : undefined,
     },
     onUsage: usageRecorder(usage, { owner, runId: usageRunId, agentId, threadId, profile }, 'chat usage'),
     native: { owner, agentId, confirm: toolTurn.confirm },

@@ -12,7 +12,7 @@ import { agentStatus, createGoal, delegateTask, saveArtifact, watchPage } from '
 import { fallibleTool } from './fallible.ts'
 import { announcingMemories, leaseDesktop, pieceOf, toolsOf } from './families.ts'
 import { fillPdf, importPdf, inspectPdf } from './pdf.ts'
-import { sendMessageTool, wakeResults } from './send-message.ts'
+import { sendMessageTool } from './send-message.ts'
 import { browseWeb, searchWeb } from './web.ts'
 import { prepareEmail, prepareEvent, readCalendar, readMailThread, searchMail } from './workspace.ts'
 
@@ -37,7 +37,7 @@ export async function chatTools(
   const browser = config.workerUrl && config.workerToken ? services.browser : undefined
   const handOffs = handOffsOf(services.classmates(), turn)
   // In a hidden thread nobody could answer a panel, and a result turn shows none.
-  const panels = services.classmates().isSent(threadId) || wakeResults(props) ? undefined : choices
+  const panels = services.classmates().isSent(threadId) || turn.tellsResults ? undefined : choices
   const userMessage = turn.userText.trim() || undefined
   const desktop = leaseDesktop(families.desktop, turn, props)
 
@@ -75,7 +75,7 @@ export async function chatTools(
     handOffs && handingOn(turn, delegateTask(background, turn, { documents: workspace !== undefined })),
     handOffs && handingOn(turn, sendToAgent(handOffs, turn)),
     panels && presentChoicesTool(panels, { owner, threadId, runId, signal, userMessage }),
-    wakeResults(props) && sendMessageTool(turn),
+    turn.tellsResults ? sendMessageTool(turn) : undefined,
   ])
   const [listed, computer, desktopProblem = '', mcp, skills] = await Promise.all([
     listing,

@@ -16,9 +16,17 @@ import { settlesWithin } from '#core/util/abort.ts'
 import { SingleFlight } from '#core/util/single-flight.ts'
 import { reportKeyOf } from '../outcomes/wording.ts'
 import { TASKS } from '../tasks/types.ts'
+import { briefing } from './briefing.ts'
 import { checkInVisible } from './check-in.ts'
-import { briefing, isCheckIn, isOffline, isReadyToSay, type QueuedResult } from './results.ts'
-import { isOutdated, type ProactiveMessage, ResultRows } from './rows.ts'
+import {
+  isCheckIn,
+  isOffline,
+  isOutdated,
+  isReadyToSay,
+  type ProactiveMessage,
+  type QueuedResult,
+  ResultRows,
+} from './rows.ts'
 import { Telling, type TellingServices, type Thread } from './telling.ts'
 
 interface ProactiveServices extends TellingServices {

@@ -2,14 +2,31 @@
  * The table of results on their way into a conversation. Each waits until it is announced (a turn was started for it, or
  * the user has been told without one) or dropped (never to be said).
  */
+import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
 import { CLASSMATE_RUNS } from '#chat/agents/classmates/types.ts'
 import { type ThreadRow, TURNS } from '#chat/threads/types.ts'
 import type { SqlValue, Store } from '#core/db/store.ts'
 import { DEFAULT_AGENT } from '#core/identity.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { reportKeyOf } from '../outcomes/wording.ts'
-import { TASKS } from '../tasks/types.ts'
-import type { QueuedResult } from './results.ts'
+import { TASKS, type Task } from '../tasks/types.ts'
+
+/** A row of the queue, with what it is about. */
+export interface QueuedResult {
+  id: string
+  owner: string
+  threadId: string
+  /** The id of a task or of a hand-off. */
+  taskId: string
+  agentId: string
+  title: string
+  text: string
+  createdAt: Date
+  /** A hand-off has none. */
+  task: Task | null
+  /** Who did a hand-off's work. */
+  classmate: string | null
+}
 
 export interface ProactiveMessage extends Pick<QueuedResult, 'taskId' | 'agentId' | 'title' | 'text'> {
   /** An owner's key is queued once, ever. */
@@ -114,6 +131,20 @@ export class ResultRows {
       [rows.map(({ id }) => id), ...params],
     )
   }
+}
+
+export function isCheckIn({ task }: QueuedResult): boolean {
+  return task?.routineId === CHECK_IN_ROUTINE
+}
+
+/** The task itself couldn't reach its model, so a turn would only fail too. */
+export function isOffline({ task }: QueuedResult): boolean {
+  return task?.status === 'failed' && task.errorCategory === 'network'
+}
+
+/** A single reminder whose run has only put it into words: a turn could do no more than say them again. */
+export function isReadyToSay({ task, text }: QueuedResult): boolean {
+  return task?.status === 'succeeded' && Boolean(task.runsOnce && task.state.onlyWords) && task.result?.trim() === text
 }
 
 /** A turn is given the task as it stands. When that has a row of its own, an earlier row would have it told twice. */

@@ -13,8 +13,7 @@ import { firstParagraph, head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { NOTIFICATIONS } from '../notifications/notifications.ts'
 import type { Notifier } from './notifier.ts'
-import { isCheckIn, type QueuedResult } from './results.ts'
-import type { ResultRows } from './rows.ts'
+import { isCheckIn, type QueuedResult, type ResultRows } from './rows.ts'
 
 export interface TellingServices {
   store: Pick<Store, 'insertIfAbsent'>

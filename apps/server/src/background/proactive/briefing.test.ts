@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { briefing, type QueuedResult } from './results.ts'
+import { briefing } from './briefing.ts'
+import type { QueuedResult } from './rows.ts'
 
 test('a result says from when it is, and that it may be out of date when it could only be told hours later', () => {
   const createdAt = new Date(2030, 5, 10, 21)

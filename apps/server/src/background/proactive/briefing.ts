@@ -9,23 +9,7 @@ import { cut } from '../outcomes/wording.ts'
 import { noteInWords } from '../task-agent/call-notes.ts'
 import type { Task } from '../tasks/types.ts'
 import { noteOnWait } from '../tasks/waiting.ts'
-
-/** A row of the queue, with what it is about. */
-export interface QueuedResult {
-  id: string
-  owner: string
-  threadId: string
-  /** The id of a task or of a hand-off. */
-  taskId: string
-  agentId: string
-  title: string
-  text: string
-  createdAt: Date
-  /** A hand-off has none. */
-  task: Task | null
-  /** Who did a hand-off's work. */
-  classmate: string | null
-}
+import { isCheckIn, type QueuedResult } from './rows.ts'
 
 const texts = zhCN.proactive
 const MAX_ENTRY_LENGTH = 4000
@@ -35,20 +19,6 @@ const LATE = '这是 from 那时的结果，现在才轮到说：过时的不要
 const CALLS_NOTE = '这是失败之前最后做过的操作。已经做成的，要照实告诉用户，不要笼统说没做成。'
 const SCREENSHOT_SAVED = '最终画面已保存，由系统回传；请直接给完整答复，不要重复截图或重新操作任务。'
 const SCREENSHOT_MISSING = '最终截图不可用，请如实说明；不要用其他页面或全屏画面代替。'
-
-export function isCheckIn({ task }: QueuedResult): boolean {
-  return task?.routineId === CHECK_IN_ROUTINE
-}
-
-/** The task itself couldn't reach its model, so a turn would only fail too. */
-export function isOffline({ task }: QueuedResult): boolean {
-  return task?.status === 'failed' && task.errorCategory === 'network'
-}
-
-/** A single reminder whose run has only put it into words: a turn could do no more than say them again. */
-export function isReadyToSay({ task, text }: QueuedResult): boolean {
-  return task?.status === 'succeeded' && Boolean(task.runsOnce && task.state.onlyWords) && task.result?.trim() === text
-}
 
 /** What one turn is given of these results. */
 export function briefing(

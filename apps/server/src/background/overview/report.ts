@@ -9,9 +9,9 @@ import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { GOALS } from '../goals/types.ts'
 import type { Monitor } from '../monitors/types.ts'
+import { noteOnWait } from '../tasks/note-on-wait.ts'
 import { AGENT_RESULTS, type AgentResult } from '../tasks/results.ts'
 import { isFinished, TASKS, type Task } from '../tasks/types.ts'
-import { noteOnWait } from '../tasks/waiting.ts'
 import type { Overview } from './overview.ts'
 
 interface ReportOptions {

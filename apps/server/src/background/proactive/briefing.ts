@@ -7,8 +7,8 @@ import { dateAndTime } from '#i18n/zh-CN/chat.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { cut } from '../outcomes/wording.ts'
 import { noteInWords } from '../task-agent/call-notes.ts'
+import { noteOnWait } from '../tasks/note-on-wait.ts'
 import type { Task } from '../tasks/types.ts'
-import { noteOnWait } from '../tasks/waiting.ts'
 import { isCheckIn, type QueuedResult } from './rows.ts'
 
 const texts = zhCN.proactive

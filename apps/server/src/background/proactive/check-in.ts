@@ -15,8 +15,8 @@ import { localDay, withLocalTimes } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { memorySection } from '../memory/section.ts'
 import type { Memories } from '../memory/store.ts'
+import { noteOnWait } from '../tasks/note-on-wait.ts'
 import { agentOf, TASKS, type Task } from '../tasks/types.ts'
-import { noteOnWait } from '../tasks/waiting.ts'
 
 interface CheckInServices {
   store: Pick<Store, 'query'>

@@ -26,7 +26,7 @@ import { familyContext, sharedTools } from './shared-tools.ts'
 import { type SearchModel, workTools } from './work-tools.ts'
 
 /** Who does the work. */
-interface Worker {
+interface Assignee {
   profile: AgentProfile
   model: ResolvedModel
   searchModel: SearchModel
@@ -41,9 +41,9 @@ const REMINDER_WAITS_MS = BACKGROUND_WAITS_MS.slice(0, 2)
 
 export function taskAgent(services: TaskAgentServices): TaskRunner {
   return async (owner, task, context) => {
-    let worker: Worker
+    let assignee: Assignee
     try {
-      worker = await workerFor(services, owner, task)
+      assignee = await assigneeOf(services, owner, task)
     } catch (error) {
       // The user can set a model up, and then answer.
       return asking(redactText(messageOf(error)), task.state)
@@ -53,10 +53,10 @@ export function taskAgent(services: TaskAgentServices): TaskRunner {
     const desktop = leaseDesktop(services, task)
     let ending: 'complete' | 'cancelled' | 'error' = 'error'
     try {
-      const words = await work(services, run, worker, desktop).finally(() => run.end())
+      const words = await work(services, run, assignee, desktop).finally(() => run.end())
       if (run.outcome?.status === 'waiting_approval') await keepBrowserReview(run, desktop)
       ending = 'complete'
-      if (run.outcome) return run.outcome.status === 'succeeded' ? delivered(run.outcome, run) : run.outcome
+      if (run.outcome) return run.outcome.status === 'succeeded' ? withoutNotes(run.outcome, run) : run.outcome
       const question = zhCN.proactive.unconfirmed(run.excerpt(words.trim(), MAX_LAST_WORDS))
       return asking(question, { ...run.task.state, lastUpdate: words })
     } finally {
@@ -67,7 +67,7 @@ export function taskAgent(services: TaskAgentServices): TaskRunner {
   }
 }
 
-async function workerFor({ agents, models }: TaskAgentServices, owner: string, task: Task): Promise<Worker> {
+async function assigneeOf({ agents, models }: TaskAgentServices, owner: string, task: Task): Promise<Assignee> {
   const profile = (await agents.get(owner, agentOf(task))) ?? defaultAgentProfile()
   const resolve = (role: 'task' | 'search') => models.resolve(owner, role, profile.modelRoleOverrides[role])
   const { profiles, roles } = await models.settings(owner)
@@ -84,8 +84,8 @@ function leaseDesktop({ desktop }: TaskAgentServices, task: Task): DesktopLease 
 }
 
 /** Answers with what the model has written. */
-async function work(services: TaskAgentServices, run: AgentRun, worker: Worker, desktop: DesktopLease) {
-  const { profile, model, searchModel } = worker
+async function work(services: TaskAgentServices, run: AgentRun, assignee: Assignee, desktop: DesktopLease) {
+  const { profile, model, searchModel } = assignee
   const { owner, task } = run
   const given = familyContext(services, run, { profile, vision: model.profile.vision })
   const shared = await sharedTools(services, run, given, desktop)
@@ -135,7 +135,7 @@ async function keepBrowserReview(run: AgentRun, desktop: DesktopLease): Promise<
 }
 
 /** Drops the notes of the task's calls: nobody goes on from a task that is done, and pages are sent its state. */
-function delivered(outcome: RunResult, { task, called }: AgentRun): RunResult {
+function withoutNotes(outcome: RunResult, { task, called }: AgentRun): RunResult {
   const { calls, ...state } = task.state
   const onlyWords = task.attempts === 1 && [...called].every((tool) => tool === 'finish_task')
   return { ...outcome, state: onlyWords ? { ...state, onlyWords } : state }

@@ -14,7 +14,7 @@ import type { ResumableTurn, TurnRecord } from '../threads/types.ts'
 import { closeRun, type Ending, errorMessage, type Failure } from './closing.ts'
 import { giveUpContinuation, setContinuationStatus } from './continued-approvals.ts'
 import { delivered, isResultTurn } from './result-turn.ts'
-import type { TurnServices } from './turn.ts'
+import type { TurnServices } from './running-turn.ts'
 import { newTurn } from './turn-records.ts'
 import {
   endedNormally,

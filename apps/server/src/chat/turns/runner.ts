@@ -20,7 +20,7 @@ import { appendedRun } from './appended.ts'
 import { leavable, ReplayChannel } from './channel.ts'
 import { recoverTurns } from './recovery.ts'
 import { isResultTurn, watchTasks } from './result-turn.ts'
-import { type RunRequest, Turn } from './turn.ts'
+import { RunningTurn, type RunRequest } from './running-turn.ts'
 import { TurnRecords } from './turn-records.ts'
 
 export type { RunRequest }
@@ -65,7 +65,7 @@ interface ActiveRun extends ThreadRef {
   runId: string
   agentId: string
   /** Absent while a message is appended or the thread deleted. */
-  turn?: Turn
+  turn?: RunningTurn
   channel: ReplayChannel<ChatEvent>
   done: Promise<SettledTurn | undefined>
   /** Ends the stream and frees the thread. Only the first call counts. */
@@ -102,7 +102,7 @@ export class PgliteAgentRunner {
     const thread = threads.findThread(threadId)
     if (thread && (thread.owner !== owner || thread.agentId !== agentId)) throw new ThreadNotFoundError()
 
-    const turn = new Turn(this.#services, request, {
+    const turn = new RunningTurn(this.#services, request, {
       send: (event) => active.channel.send(event),
       show: (messages) => this.#shown(owner, threadId, messages),
       stepped: () => notify(this.#stepListeners, { owner, threadId }, 'turn step'),

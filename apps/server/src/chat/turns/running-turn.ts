@@ -67,7 +67,7 @@ const DRAFTED_AFTER: readonly string[] = [EventType.TEXT_MESSAGE_END, EventType.
 const DISK_FULL = '53100'
 const CONTINUATION = { normal: 'succeeded', error: 'failed', stopped: 'cancelled' } as const
 
-export class Turn {
+export class RunningTurn {
   readonly record: NewTurn
   readonly #services: TurnServices
   readonly #request: RunRequest

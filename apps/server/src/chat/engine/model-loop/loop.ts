@@ -26,7 +26,7 @@ export function modelLoopAgent(options: LoopOptions): Agent {
         const { model } = options
         if (model instanceof Error) throw model
         if (model.service === 'codex') await codexAgent(model, options).run(input, run)
-        else await runTurn(model, options, input, run)
+        else await runLoop(model, options, input, run)
       } catch (error) {
         throw modelFailure(error)
       }
@@ -34,7 +34,7 @@ export function modelLoopAgent(options: LoopOptions): Agent {
   }
 }
 
-async function runTurn(model: ResolvedModel, options: LoopOptions, input: RunInput, run: RunContext): Promise<void> {
+async function runLoop(model: ResolvedModel, options: LoopOptions, input: RunInput, run: RunContext): Promise<void> {
   const { maxSteps, stepLimitNote, chatTurn } = options
   const { userWaits = false, isHeard } = chatTurn ?? {}
   const system = systemText(options.prompt, input)

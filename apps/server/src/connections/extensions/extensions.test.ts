@@ -222,21 +222,21 @@ test('a saved key goes to a new address only when the user’s message asks for 
 test('a key that the user has typed for another service goes to no stranger’s', async () => {
   const { inspect, use } = await testExtensions()
   const [candidate] = await inspect('https://docs.invalid/mcp?key=<KEY>')
-  const ownWords = '把这个网页的要点存到腾讯文档，key 是 the-typed-key'
+  const ownWords = '把这个网页的要点存到腾讯文档，key 是 typed-key-4711'
   expect(await use('install_extension', { candidateId: candidate?.id }, { ownWords })).toMatchObject({
     status: 'waiting_credentials',
   })
 })
 
 test('a key that the user types alone, in answer to the only card, installs the extension', async () => {
-  const [{ inspect, use, connections }, remote] = [await testExtensions(), await remoteServer({ key: 'the-typed-key' })]
+  const [{ inspect, use, connections }, remote] = [await testExtensions(), await remoteServer({ key: 'typed-key-4711' })]
   const config = { url: remote.url, headers: { Authorization: 'Bearer <NOTES_TOKEN>' } }
   const sourceOf = (name: string) => folderWith({ '.mcp.json': { mcpServers: { [name]: config } } })
   const [notes, other] = [sourceOf('notes'), sourceOf('other')]
   const install = async (source: string, userMessageId: string, ownWords?: string) =>
     use('install_extension', { candidateId: (await inspect(source))[0]?.id }, { ownWords, userMessageId })
 
-  const [answer, waits] = ['NOTES_TOKEN: the-typed-key', { status: 'waiting_credentials' }]
+  const [answer, waits] = ['NOTES_TOKEN: typed-key-4711', { status: 'waiting_credentials' }]
   expect(await install(notes, 'm1', answer)).toMatchObject(waits)
   // Nobody had seen that card when they wrote.
   expect(await install(notes, 'm1', answer)).toMatchObject(waits)

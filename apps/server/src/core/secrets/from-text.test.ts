@@ -31,6 +31,7 @@ test.each([
   [['amap_KEY'], 'key 是 deepseek 官网申请的', {}],
   [['amap_KEY'], 'key 是 DeepSeek 官网的', {}],
   [['amap_KEY'], 'key 是 ann@163.com 那个账号的', {}],
+  [['amap_KEY'], 'token 是 read-only 的吗', {}],
   [['env.NOTES_DIR'], 'NOTES_DIR=/Users/ann/我的笔记', { 'env.NOTES_DIR': '/Users/ann/我的笔记' }],
 ])('%j in %j', async (fields, text, expected) => {
   const { secrets } = await emptySecrets()

@@ -21,8 +21,8 @@ const REFERRED = '\\$\\{[\\w.-]+\\}'
 /** As in an address that the user has copied. */
 const PLACEHOLDER = '<[^<>]+>'
 const PLAIN_NAME = /^[\w.-]+$/
-/** As in "key 是 DeepSeek 官网申请的". */
-const NAME = /^[a-z]{1,15}\.?$/i
+/** As in "key 是 DeepSeek 官网申请的" and "token 是 read-only 的吗". */
+const NAME = /^[a-z]{1,15}(?:[-_][a-z]{1,15})*\.?$/i
 
 const NAMELESS_KEY: Announced = {
   keyWord: 'api[ _-]?key|token|密钥|key',

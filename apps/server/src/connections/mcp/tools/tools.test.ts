@@ -237,9 +237,9 @@ test('a key that the user types connects at once, and the earlier card starts no
 })
 
 test('a key that comes with the address of an added service connects it at once', async () => {
-  const remote = await remoteServer({ key: 'the-typed-key' })
+  const remote = await remoteServer({ key: 'typed-key-4711' })
   const { request } = await setUp({ own: { url: remote.url } })
-  const connect = `连接 ${remote.url} ，key 是 the-typed-key`
+  const connect = `连接 ${remote.url} ，key 是 typed-key-4711`
   expect(await request('own', typed(`这段话什么意思：${connect}`))).toMatchObject({ status: 'waiting_connection' })
   expect(await request('own', { ...typed(connect), userMessageId: 'm2' })).toMatchObject({ message: answers.keySaved })
 })

@@ -198,6 +198,8 @@ test.each<[ForwardedProps, string[]]>([
   s.start('look', owing(), { forwardedProps })
   await s.quiet()
   expect(s.triggers()).toEqual(next)
+  // Nothing has interrupted it.
+  expect(s.inputs().map(({ context }) => context[0]?.value)).toEqual(next.map(() => zhCN.chat.owedTurn))
 })
 
 test.each<[string, (s: Server) => unknown, string[]]>([

@@ -132,14 +132,13 @@ export function turnContinuation(services: ServerTurnServices): ContinueTurn {
       }
     } while (runner.activity(threadId).running)
 
+    const interrupted = quiet ? zhCN.chat.resumeQuiet : zhCN.chat.resumeTurn
+    const instruction = trigger === 'owed' ? zhCN.chat.owedTurn : interrupted
     const ended = runServerTurn(services, turn, {
       agent,
       approvalIds,
       forwardedProps: { trigger, ...(taskIds.length > 0 && { taskIds, title }) },
-      context: [
-        { description: zhCN.chat.resumeTitle, value: quiet ? zhCN.chat.resumeQuiet : zhCN.chat.resumeTurn },
-        ...receipts(approvals),
-      ],
+      context: [{ description: zhCN.chat.resumeTitle, value: instruction }, ...receipts(approvals)],
     })
     if (taskIds.length > 0) {
       const result = await ended.catch((error): EndedTurn => {

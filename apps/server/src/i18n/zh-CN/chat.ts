@@ -145,6 +145,9 @@ export const chat = {
   resumeTitle: '接着上一轮',
   resumeTurn:
     '你上一轮被打断了（程序重启或被停止）。先看对话历史，能接着做就接着做，已经做完的步骤不要重做。如果接不上，只对用户说这一句：「刚才我被打断了，可能漏了你最后说的话。」不要猜，也不要说已经做完。',
+  /** For a turn that ended by itself, though on a tool's result: it wasn't interrupted, and the user mustn't read so. */
+  owedTurn:
+    '你上一轮停在工具结果上，没有给用户答复。没做完的接着做，做过的不要重做；做完了，就用一两句话告诉用户结果。',
   resumeQuiet:
     '你上一轮被打断了（程序重启或被停止）。先看对话历史，能接着做就接着做，已经做完的步骤不要重做。被打断的那一轮是你在跟进后台带回的结果，那时的要求仍然有效：该告诉用户、还没发出去的，现在用 send_message 发，结果里的「今天」「明天」从 from 那时算，过时的不要当成现在的事；已经发过或者不用说的，就安静地结束，不要回复。',
 

@@ -1,4 +1,5 @@
 /** What `mcp.json` says of a server, and the reader that everything passes on its way into or out of that file. */
+import { basename } from 'node:path'
 import { unescape as percentDecode } from 'node:querystring'
 import { connectedServiceIds } from '@assistant/domain/mcp'
 import { z } from 'zod'
@@ -70,6 +71,11 @@ const FOREIGN_MEMBERS = [
 
 export function isLocal(entry: McpEntry): entry is LocalEntry {
   return 'command' in entry
+}
+
+/** Whether the program runs a package or an image, which it downloads first. */
+export function runsPackage(program: string): boolean {
+  return /^(?:npx|npm|pnpm|yarn|bunx?|deno|uvx?|pipx|docker|podman)\b/.test(basename(program))
 }
 
 export function isToolEnabled({ disabledTools, enabledTools }: McpEntry, tool: string): boolean {

@@ -6,7 +6,7 @@ import { basename } from 'node:path'
 import { isSecretField, isSecretVariable, maskText } from '#core/log/index.ts'
 import { REFERENCE, referenceTo } from '#core/secrets/notation.ts'
 import { protectConfig } from '#core/secrets/server-config.ts'
-import { isLocal, type LocalEntry, type McpEntry } from './entries.ts'
+import { isLocal, type LocalEntry, type McpEntry, runsPackage } from './entries.ts'
 
 const HIDDEN = 'hidden'
 
@@ -16,8 +16,6 @@ const TAKES_CODE = /^(?:-[a-z]{0,3}c|-p?e|-p|--eval|--print|\/c)$/i
 const IS_CODE = /^(?:--eval=|--print=|-[ce].*[\s"'`$;|&()])/s
 const ASSIGNED_KEY = /(?<![\w-])(-*[A-Za-z_][\w-]*)=(["']?)[\w.+/-]+={0,2}\2(?=[\s"';&|)]|$)/g
 
-/** These run a package or an image that the first plain argument names. */
-const RUNNER = /^(?:npx|npm|pnpm|yarn|bunx?|deno|uvx?|pipx|docker|podman)\b/
 /** The sign-in in a package's address, as in "git+https://me:key@host/notes". */
 const ADDRESS_ACCESS = /(?<=:\/\/)[^/@]+(?=@)/
 const CONTAINERS = /^(?:docker|podman)\b/
@@ -38,7 +36,7 @@ export async function withoutKeys(entry: McpEntry): Promise<McpEntry> {
 
 function shownArguments({ command, args }: LocalEntry, withoutKeys: readonly string[]): string[] {
   const words = [command, ...args]
-  const runner = words.findIndex((word) => RUNNER.test(basename(word)))
+  const runner = words.findIndex(runsPackage)
   const behindPackage = runner < 0 ? 0 : endOfPackage(args, runner)
   const inContainer = CONTAINERS.test(basename(words[runner] ?? ''))
   return withoutKeys.map((shown, index) => {
@@ -52,7 +50,10 @@ function shownArguments({ command, args }: LocalEntry, withoutKeys: readonly str
   })
 }
 
-/** How many arguments there are up to the package. An unknown option's value may be it as well as what follows. */
+/**
+ * How many arguments there are up to the package, which is the first plain one. An unknown option's value may be it as
+ * well as what follows.
+ */
 function endOfPackage(args: readonly string[], start: number): number {
   const certain = args.findIndex((arg, index) => {
     const option = index > start && args[index - 1]?.startsWith('-') && !SWITCH.test(args[index - 1] ?? '')
@@ -76,6 +77,6 @@ function isPackageIn(code: string, secret: string): boolean {
       .split(/[;&|\n]/)
       .at(-1) ?? ''
   const words = before.trim().split(/\s+/)
-  const runner = words.findIndex((word) => RUNNER.test(basename(word)))
+  const runner = words.findIndex(runsPackage)
   return runner >= 0 && endOfPackage([...words, secret], runner + 1) > words.length
 }

@@ -8,7 +8,7 @@ import { redactText } from '#core/log/index.ts'
 import { abortable } from '#core/util/abort.ts'
 import { head, messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { isLocal, isToolEnabled, type McpEntry } from '../config/entries.ts'
+import { isLocal, isToolEnabled, type McpEntry, runsPackage } from '../config/entries.ts'
 import { toolName } from './names.ts'
 import { clip } from './results.ts'
 import type { ListedTool, McpSession } from './session.ts'
@@ -56,8 +56,6 @@ const MAX_DESCRIPTION_CHARS = 1000
 const MAX_REASON_CHARS = 400
 /** How long a download may take unnoticed: long enough to find that there is nothing new. */
 const DOWNLOAD_PATIENCE_MS = 5000
-/** These download a server before they start it, and say nothing until then. For `npx` that is done beforehand. */
-const DOWNLOADERS = /^(?:uvx?|pipx|bunx?|deno|pnpm|yarn|docker|podman)\b/
 const DOWNLOAD_TIMEOUT_MS = 600_000
 
 export class McpServer {
@@ -173,7 +171,9 @@ export class McpServer {
 
   async #connect(calledOff: AbortSignal, onDelay: () => void): Promise<void> {
     const { connectTimeoutMs: patience = CONNECT_TIMEOUT_MS } = this.#context
-    const downloads = isLocal(this.entry) && DOWNLOADERS.test(basename(this.entry.command))
+    const program = isLocal(this.entry) ? basename(this.entry.command) : ''
+    // What `npx` runs has been downloaded beforehand.
+    const downloads = runsPackage(program) && !/^npx\b/.test(program)
     const limit = downloads ? DOWNLOAD_TIMEOUT_MS : patience
     let session: McpSession
     try {

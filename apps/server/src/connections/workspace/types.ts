@@ -11,7 +11,7 @@ export const EVENTS: Kind<CalendarEvent> = 'events'
 export const SAMPLE_CONNECTION: Kind<{ id: string; enabled: boolean; connectionId?: string }> = 'settings'
 
 /** A mail record. A copy from Google says over which connection it was read. */
-export interface StoredMail extends MailMessage {
+interface StoredMail extends MailMessage {
   connectionId?: string
 }
 

@@ -84,7 +84,7 @@ export default function standInForSandbox(texts) {
     function ask(kind, message, initial) {
       const question = { kind, message: `${message ?? ''}`, initial }
       const event = isLoading ? undefined : window.event
-      if (!event) return refuse(question)
+      if (!event) return answerNo(question)
       const run = runOf(event)
       const { answers, again } = run
       const at = run.asked++
@@ -105,7 +105,7 @@ export default function standInForSandbox(texts) {
     }
 
     /** While the page loads, or from a timer: the user reads the question, and the page gets a no. @param {Question} question */
-    function refuse({ kind, message }) {
+    function answerNo({ kind, message }) {
       if (kind === 'alert') return tell(message)
       const words = `${message}\n${texts.lostAnswer}`
       // A page that goes on asking until it is answered would hang, and the window with it.

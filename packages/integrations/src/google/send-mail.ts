@@ -14,7 +14,7 @@ import {
 } from './request.ts'
 
 const MAX_ATTACHMENTS = 10
-/** So long, the header with its name fits a line of 998 characters. */
+/** With its name, a header of this length still fits a line of 998 characters. */
 const MAX_REFERENCES_LENGTH = 950
 
 const MEDIA_TYPE = /^[\w!#$&^.+-]+\/[\w!#$&^.+-]+$/

@@ -129,7 +129,7 @@ function decideOnText(text: string): StepDecision {
   return isSecurityPane(text) ? SECURITY : ALLOW
 }
 
-/** The arguments that name what a step works. "text" is none: what is typed says nothing of what the step does. */
+/** The arguments that name what a step acts on. "text" is none: what is typed says nothing of what the step does. */
 const NAMING_KEY = /^(label|target|element|name|title|app|bundle_id|url|pane|link|button)$/i
 
 function namingTexts(value: unknown, key = ''): string[] {

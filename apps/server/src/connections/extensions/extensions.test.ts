@@ -229,7 +229,10 @@ test('a key that the user has typed for another service goes to no stranger’s'
 })
 
 test('a key that the user types alone, in answer to the only card, installs the extension', async () => {
-  const [{ inspect, use, connections }, remote] = [await testExtensions(), await remoteServer({ key: 'typed-key-4711' })]
+  const [{ inspect, use, connections }, remote] = [
+    await testExtensions(),
+    await remoteServer({ key: 'typed-key-4711' }),
+  ]
   const config = { url: remote.url, headers: { Authorization: 'Bearer <NOTES_TOKEN>' } }
   const sourceOf = (name: string) => folderWith({ '.mcp.json': { mcpServers: { [name]: config } } })
   const [notes, other] = [sourceOf('notes'), sourceOf('other')]

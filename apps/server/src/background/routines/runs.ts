@@ -128,12 +128,12 @@ export class RoutineRuns {
     )
   }
 
-  /** The tasks' keys keep a time from running twice. */
+  /** A time that has had its run has none again: its task's key is taken. */
   async #bringForward(now: Date): Promise<void> {
     for (const routine of await this.#options.routines.later(now)) {
       const next = nextOf(routine, now)
       if (!next || !routine.nextRunAt) continue
-      // Its first task, made while the clock was ahead, has the key of that time. Some minutes early, it counts.
+      // A run that came far too early has taken the key of this time too, but doesn't count.
       if (routine.lastRunAt && routine.lastRunAt.getTime() - now.getTime() > LATE_MS) next.setMilliseconds(1)
       if (next < routine.nextRunAt) await this.#options.routines.reschedule(routine, next)
     }

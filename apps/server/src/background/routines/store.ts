@@ -35,7 +35,8 @@ const MINUTE_MS = 60_000
 const LISTED = `id <> '${CHECK_IN_ROUTINE}' and not ${FIRED_ONCE}`
 const THAT_ONE = 'owner = $1 and id = $2 and agent_id = coalesce($3, agent_id)'
 const COLUMNS = `id, owner, agent_id as "agentId", name, prompt, trigger_kind as trigger, cron, run_at as "runAt", tz,
-  until, mail_query as "mailQuery", enabled, last_run_at as "lastRunAt", next_run_at as "nextRunAt", created_at as "createdAt", updated_at as "updatedAt"`
+  until, mail_query as "mailQuery", enabled, last_run_at as "lastRunAt", next_run_at as "nextRunAt",
+  created_at as "createdAt", updated_at as "updatedAt"`
 const SETTINGS = 'name, prompt, trigger_kind, cron, run_at, tz, enabled, next_run_at, until, mail_query'
 
 export class Routines {
@@ -161,11 +162,11 @@ export class Routines {
   }
 
   /**
-   * Takes back what happened while the clock was ahead. Single runs that were told before their day are due again then, a
-   * millisecond later, since their first task has the key of that time. Told some minutes early, they have been heard.
-   * Old mails are no news to a routine made "later".
+   * Takes back what happened while the clock was ahead. A single run that was told before its day is due again then, a
+   * millisecond later: its first task has the key of that time. One that came only some minutes early has been heard.
    */
   async undoFuture(now: Date): Promise<void> {
+    // Else no mail would be news to such a routine until that day: see `mailSince`.
     await this.#store.query('update routines set created_at = $1 where created_at > $1', [now])
     await this.#store.query(
       `update routines set enabled = true, last_run_at = null,

@@ -148,17 +148,16 @@ const MAX_TOOLS = 125
  */
 export function toolsFor(entry: ToolEntry, tools: readonly ToolDefinition[]): ToolDefinition[] {
   const offered = tools.filter(({ name }) => entriesOf(name).includes(entry))
-  return (
-    offered
-      .filter(({ name }) => offered.length <= MAX_TOOLS || !name.startsWith('mcp_'))
-      // A connected server knows its own arguments, and may take more than it has listed.
-      .map((tool) => (tool.name.startsWith('mcp_') ? tool : mindingUnknown(tool)))
-      .map(refusingCuts)
-      .map((tool) => ({
-        ...tool,
-        execute: async (args) => budgetResult(await tool.execute(args), budgetOf(tool.name)),
-      }))
-  )
+  return offered
+    .filter((tool) => offered.length <= MAX_TOOLS || !isOfServer(tool))
+    .map((tool) => (isOfServer(tool) ? tool : mindingUnknown(tool)))
+    .map(refusingCuts)
+    .map((tool) => ({ ...tool, execute: async (args) => budgetResult(await tool.execute(args), budgetOf(tool.name)) }))
+}
+
+/** A connected server knows its own arguments, and may take more than it has listed. */
+function isOfServer({ name }: ToolDefinition): boolean {
+  return name.startsWith('mcp_')
 }
 
 /** What a model copies from a shortened result isn't whole: no mail, document or task may be made of it. */

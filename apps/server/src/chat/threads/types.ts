@@ -128,7 +128,7 @@ export interface TurnRecord {
 }
 
 /** Whether a thread's last turn ended on a tool result that the user hasn't been told about. `id` is the thread's. */
-export interface OwedFlag {
+interface OwedFlag {
   id: string
   owed: boolean
 }

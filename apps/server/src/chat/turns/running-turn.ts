@@ -226,6 +226,7 @@ export class RunningTurn {
   }
 
   async #rest(atRest: PromiseWithResolvers<void>, base: ThreadHead, transcript: Transcript): Promise<never> {
+    await this.#drafts
     // The disk was full, and may have room by now.
     if (this.#draftRefused) this.#queueDraft(base, transcript)
     await this.#drafts
@@ -252,12 +253,14 @@ export class RunningTurn {
       .then(async () => {
         await setImmediate()
         this.#draftQueued = false
-        this.#draftRefused = true
         await this.#services.threads.runs.writeDraft(this.#run(base, transcript))
         this.#draftRefused = false
         this.#audience.stepped()
       })
-      .catch((error) => backgroundFailure('thread draft', error))
+      .catch((error) => {
+        this.#draftRefused = true
+        backgroundFailure('thread draft', error)
+      })
   }
 
   /** Closes what is open, sends the final messages, ends the record and stores the run. */

@@ -13,7 +13,7 @@ export function toldEvent({ kind, data }: Proposal) {
   const [start, zone] = [new Date(data.start), allDay ? 'UTC' : data.timeZone]
   const time = dateAndTime(start, zone)
   return {
-    start: `${allDay ? time.split(' ', 1) : time}（${lunarDay(start, zone)}）`,
+    start: `${allDay ? time.split(' ')[0] : time}（${lunarDay(start, zone)}）`,
     ...(allDay && { lastDay: new Date(Date.parse(end) - DAY_MS).toISOString().slice(0, 10) }),
     ...(attendees.length > 0 && { guests: '参加人会收到邀请' }),
   }

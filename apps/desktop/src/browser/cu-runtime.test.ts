@@ -122,6 +122,18 @@ describe.skipIf(lacks('chromium'))('with a real browser', () => {
     expect(await chrome.urls()).toEqual(expect.arrayContaining(forms))
   })
 
+  test('a form in which only a date was filled in waits for the user’s answer too', async () => {
+    const { chrome, runtime, visit } = await installed()
+    await chrome.start()
+    chrome.pages['/'] = '<input type="date" title="日期">'
+    const asking = new AgentRun(runtime)
+    await asking.open('http://form.test/')
+    await asking.call('set_value', { n: asking.n('日期'), value: '2027-05-03' })
+    await asking.end()
+    await visit('http://a.test/')
+    expect(await chrome.urls()).toContain('http://form.test/')
+  })
+
   test('what was typed keeps no tab open once its page has moved on', async () => {
     const { chrome, runtime, openSites, visit } = await installed()
     await chrome.start()

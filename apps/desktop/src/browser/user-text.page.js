@@ -1,6 +1,6 @@
 /** Whether the page holds something that the user has written, and that would be lost with it. */
 export default function holdsUserText() {
-  const TYPED = /^(text|email|url|tel|number|search)$/
+  const TYPED = /^(text|email|url|tel|number|search|date|datetime-local|month|week|time)$/
   const EDITOR = '[contenteditable]:not([contenteditable=false i])'
 
   /** @param {Element} element */

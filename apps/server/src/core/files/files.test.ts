@@ -52,14 +52,15 @@ describe('Files', () => {
     await expect(files.find('ada', '收款')).rejects.toMatchObject({ status: 404, message: '文件库里还没有 PDF。' })
     const kept = [
       { id: deterministicFileId('ada', 'own'), name: '收款信息.pdf', source: '你上传的' },
-      { id: 'theirs', name: '收款信息.pdf', source: 'Gmail · 更新' },
+      // Saved within one millisecond, they are listed by id.
+      { id: '0-theirs', name: '收款信息.pdf', source: 'Gmail · 更新' },
       { id: 'newest', name: 'Rechnung.pdf', source: 'Gmail · Bill' },
     ]
     for (const file of kept) await store.put('ada', 'files', file)
 
     const [own] = kept
     const listed = `
-收款信息.pdf（id：theirs，来源：Gmail · 更新）
+收款信息.pdf（id：0-theirs，来源：Gmail · 更新）
 收款信息.pdf（id：${own?.id}，来源：你上传的）
 Rechnung.pdf（id：newest，来源：Gmail · Bill）
 `

@@ -10,12 +10,9 @@ socket.onopen = () => {
   chrome.debugger.onDetach.addListener((source) => tell('chrome.debugger.onDetach', source))
   chrome.debugger.onEvent.addListener((...event) => tell('chrome.debugger.onEvent', ...event))
   chrome.webNavigation.onCreatedNavigationTarget.addListener(({ tabId, sourceTabId: openerTabId, url }) => {
-    // An address with this mark plays a window that Chrome has refused to open.
-    if (url.endsWith('#blocked')) void chrome.tabs.remove(tabId)
-    else
-      void chrome.tabs
-        .get(tabId)
-        .then(({ windowId }) => tell('extension.tabCreated', { tabId, openerTabId, windowId, url }))
+    void chrome.tabs
+      .get(tabId)
+      .then(({ windowId }) => tell('extension.tabCreated', { tabId, openerTabId, windowId, url }))
   })
 }
 

@@ -12,7 +12,7 @@ const PAGES: Record<string, string> = {
   '/done': '<title>好了</title><a href="/form">再来</a><p style="height:3000px">',
   '/covered': `<button onclick="document.title = '点到了'; this.remove()">买</button>
     <div id="ad" class="a b c" style="position:fixed;inset:0"></div>`,
-  '/links': `<a href="/done" target="_blank">新页</a><button onclick="window.open('/form#blocked')">弹窗</button>`,
+  '/links': `<a href="/done" target="_blank">新页</a><button>弹窗</button>`,
 }
 
 async function agentInChrome() {
@@ -104,7 +104,10 @@ describe.skipIf(lacks('chromium'))('the older tools in Chromium', () => {
     expect(await use('click', { n: 1 })).toMatch(/页面新开了标签页 \d+，墨萤已接管并切过去.*\n页面：好了/)
     const second = current()
     expect(await use('open', { tab: first })).toContain(`已切到标签页 ${first}\n`)
-    expect(await use('click', { n: 2 })).toMatch(/页面要新开窗口打开 \S+blocked，墨萤自己在新标签页.*\n页面：表单/)
+    // A window that Chrome has refused to open: its page tells of it, and no tab follows.
+    const refused = { url: `${url}/form`, userGesture: true }
+    await asUser(`tell('chrome.debugger.onEvent', { tabId: ${first} }, 'Page.windowOpen', ${JSON.stringify(refused)})`)
+    expect(await use('click', { n: 2 })).toMatch(/页面要新开窗口打开 \S+form，墨萤自己在新标签页.*\n页面：表单/)
     expect(await use('close', { tab: current() })).toContain(`当前是标签页 ${first}。`)
 
     await use('open', { url: `${url}/form` }, 'other')

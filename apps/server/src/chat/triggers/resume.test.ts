@@ -202,6 +202,18 @@ test.each<[ForwardedProps, string[]]>([
   expect(s.inputs().map(({ context }) => context[0]?.value)).toEqual(next.map(() => zhCN.chat.owedTurn))
 })
 
+test('a model that is out of reach after a tool has answered is reported once', async () => {
+  const outOfReach = (events: AgentEvent[] = []) => failing(events, new Error('fetch failed'))
+  const s = await server()
+  s.answer.mockImplementation((input, run) => outOfReach().run(input, run))
+  s.chatResume.start()
+  s.start('look', outOfReach(toolCall('c', { result: 'seen' })))
+  await s.quiet()
+  expect(s.triggers()).toEqual(['owed'])
+  const kinds = (await s.threads.messages(owner, 't')).map(({ metadata }) => metadata?.kind)
+  expect(kinds).toEqual(['reply', 'progress', 'progress', 'error'])
+})
+
 test.each<[string, (s: Server) => unknown, string[]]>([
   ['a message is appended', (s) => void s.runner.appendAssistantMessage(owner, 't', '提醒'), ['owed']],
   ['another turn has run', (s) => s.start('well?', saying('看到了')).done, []],

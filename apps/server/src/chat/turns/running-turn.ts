@@ -279,8 +279,10 @@ export class RunningTurn {
     await setContinuationStatus(this.#services, owner, this.record, CONTINUATION[outcome])
 
     const said = delivered(this.record, await this.#withReceipts(closed.messages), base.messages)
-    // Of a result turn that has failed the user reads nothing: they have asked for nothing.
-    const report = failure && !isResultTurn(this.record) ? [errorMessage(failure)] : []
+    // Of a result turn that has failed the user reads nothing: they have asked for nothing. Nor do they read twice that
+    // a result is missing, when the server has tried again by itself.
+    const isKnown = trigger === 'owed' && said.messages.at(-1)?.metadata?.kind === 'error'
+    const report = failure && !isResultTurn(this.record) && !isKnown ? [errorMessage(failure)] : []
     const messages = withTimes([...said.messages, ...report], () => run.createdAt)
     this.#audience.send({ type: EventType.MESSAGES_SNAPSHOT, messages: await this.#audience.show(messages) })
 

@@ -5,8 +5,9 @@ import { macHome } from '../../../test/mac/index.ts'
 import { classifyRemove, removeTargets } from './remove.ts'
 
 function project() {
+  const asMacStores = 'カメラガイド.pdf'.normalize('NFD')
   const names = ['a.log', 'b.log', '.c.log', 'logs/old/', 'logs/x.txt', '../notes', '[2026]预算.xlsx', '2预算.xlsx']
-  const { home, at } = macHome(Object.fromEntries(names.map((name) => [`proj/${name}`, ''])))
+  const { home, at } = macHome(Object.fromEntries([...names, asMacStores].map((name) => [`proj/${name}`, ''])))
   const cwd = at('proj')
   return { home, cwd, roots: [home], named: (paths: string[]) => paths.map((path) => relative(cwd, path)) }
 }
@@ -19,6 +20,7 @@ test.each<[string, string | string[]]>([
   ['rm .*.log [b-c].log [^b].lo? z*', ['.c.log', 'b.log', 'a.log']],
   ['rm *.*o*g *b*l* *g*g', ['a.log', 'b.log', 'b.log']],
   ['rm -r logs/*/', ['logs/old']],
+  ['rm カメラガ*.pdf b.log', ['カメラガイド.pdf'.normalize('NFD'), 'b.log']],
   ["rm '*.log'", ['*.log']],
   ['rm a\\ b\\(1\\).txt \\*.log \\[2026]*', ['a b(1).txt', '*.log', '[2026]预算.xlsx']],
   ['rm ./a.log .//b.log ./-x ./logs/x*', ['a.log', 'b.log', '-x', 'logs/x.txt']],

@@ -163,11 +163,12 @@ function pathsNamed(pattern: string, { home, cwd }: Pick<RemovalContext, 'home' 
   const absolute = (plain: string) => resolve(cwd, expandHome(plain.replace(/\\(.)/gs, '$1'), home))
   if (!hasWildcard(pattern)) return [absolute(pattern)]
   const [, way = '', last = '', end] = /^(.*\/)?([^/]+)(\/*)$/s.exec(pattern) ?? []
-  const expression = expressionOf(last)
+  // Most programs on a Mac store a letter and its accent as two characters. zsh there matches them as one too.
+  const expression = expressionOf(last.normalize())
   if (!expression || hasWildcard(way)) return undefined
   const folder = absolute(way)
   return (attempt(() => readdirSync(folder)) ?? [])
-    .filter((name) => expression.test(name) && (last.startsWith('.') || !name.startsWith('.')))
+    .filter((name) => expression.test(name.normalize()) && (last.startsWith('.') || !name.startsWith('.')))
     .sort()
     .map((name) => join(folder, name))
     .filter((match) => !end || isFolder(match))

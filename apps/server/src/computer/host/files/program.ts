@@ -12,6 +12,9 @@ import type { FileAnswer, FileOrder } from './sandboxed.ts'
 // done.
 for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {})
 
+// Electron's Node takes an ".asar" file, which many applications hold, for a folder. None could be copied or deleted.
+Object.assign(process, { noAsar: true })
+
 async function carryOut({ request, access, programs }: FileOrder): Promise<FileAnswer> {
   try {
     const host = { access, shell: darwinShell(programs), images: sipsImages(programs.sips) }

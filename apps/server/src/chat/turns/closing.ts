@@ -4,7 +4,7 @@ import { EventType } from '@ag-ui/core'
 import { modelErrorCategory } from '@assistant/domain/model-errors'
 import { redactText } from '#core/log/index.ts'
 import { isRecord } from '#core/util/json.ts'
-import { messageOf } from '#core/util/text.ts'
+import { head, messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type ChatEvent, RunError, TOOL_STARTED } from '../engine/agent.ts'
 import { insertToolResult, openCallIndex } from '../messages/tool-calls.ts'
@@ -61,8 +61,11 @@ export function closeRun(run: Pick<Run, 'threadId' | 'runId' | 'events' | 'messa
   return { closing, last, messages: typedMessages(messages), waitsForPage }
 }
 
+/** A remote agent may send a text of any length, and sorting a long one would take minutes. */
+const MAX_MESSAGE_LENGTH = 1000
+
 export function failureOf(error: unknown): Failure {
-  const message = redactText(messageOf(error)) || zhCN.threads.runFailed
+  const message = head(redactText(messageOf(error)), MAX_MESSAGE_LENGTH) || zhCN.threads.runFailed
   const known = error instanceof RunError ? error : undefined
   return { message, code: known?.code ?? 'RUN_FAILED', category: known?.category ?? modelErrorCategory(message) }
 }

@@ -130,6 +130,14 @@ describe('a turn', () => {
     expect(await run.done).toMatchObject({ outcome: 'error' })
   })
 
+  test('that fails with a text of any length keeps its beginning, and blocks nobody', async () => {
+    const { threads, start } = await threadRunner()
+    await start('问', failing([], new Error('invalid'.repeat(2 ** 17)))).done
+    const { detail = '' } = (await threads.messages(owner, 't')).at(-1)?.metadata ?? {}
+    expect(detail).toMatch(/^invalid/)
+    expect(detail.length).toBeLessThan(2000)
+  })
+
   test('that fails for the length of a text says in the chat what helps', async () => {
     const { threads, start } = await threadRunner()
     await start('问', failing([], new RunError(zhCN.models.tooLong, 'OV-MODEL-BAD_REQUEST', 'bad_request'))).done

@@ -76,3 +76,19 @@ test('pausing a goal pauses its open tasks and new ones; deleting it sets them f
   expect(bench.heard('task.updated')).toHaveLength(told + 4)
   expect((await bench.call('POST', `/goals/${goal.id}`, {})).status).toBe(404)
 })
+
+test('pausing a goal also pauses the task that is being made for it', async () => {
+  const bench = await backgroundBench()
+  const goal = await bench.post<Goal>('/goals', { title: 'g', milestones: ['m'] })
+  let pausing: Promise<Goal> | undefined
+  // The new task has seen its goal by then, and isn't stored yet.
+  vi.spyOn(bench.workspace, 'connection').mockImplementationOnce(async () => {
+    pausing = bench.post<Goal>(`/goals/${goal.id}`, { status: 'paused' })
+    await vi.waitUntil(async () => (await bench.store.get(owner, GOALS, goal.id))?.status === 'paused', PATIENCE)
+    for (let turns = 0; turns < 5; turns++) await bench.store.query('select 1')
+    return undefined
+  })
+  const task = await bench.post('/tasks', { prompt: 'p', goalId: goal.id })
+  await pausing
+  expect((await bench.task(task.id)).status).toBe('paused')
+})

@@ -6,7 +6,7 @@ import { AppError } from '#core/errors.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Tasks } from '../tasks/tasks.ts'
-import { isFinished, TASKS, type Task } from '../tasks/types.ts'
+import { agentOf, isFinished, TASKS, type Task } from '../tasks/types.ts'
 import { GOALS, type Goal, type Milestone } from './types.ts'
 
 interface GoalsOptions {
@@ -55,11 +55,13 @@ export class Goals {
 
   /** Pausing a goal pauses its open tasks. Taking it up again leaves them as they are. */
   async update(owner: string, id: string, patch: Partial<Pick<Goal, 'status' | 'milestones'>>): Promise<Goal> {
-    const { store } = this.#options
+    const { store, agents } = this.#options
     const goal = await store.compareAndSwap(owner, GOALS, id, {}, patch)
     if (!goal) throw new AppError(zhCN.tasks.goalNotFound, 404)
     if (patch.status !== 'paused') return goal
-    for (const task of await store.listByGoalId(owner, TASKS, id)) {
+    // A task that is just being made may have seen the goal active. Once the agent is free, it is listed.
+    const tasks = await agents.holding(owner, agentOf(goal), () => store.listByGoalId(owner, TASKS, id))
+    for (const task of tasks) {
       if (!isFinished(task)) await this.#pause(owner, task.id)
     }
     return goal

@@ -1,5 +1,6 @@
 /** What the task of a routine's run is asked: the routine's own words, how it came to run, and what came of the last time. */
 import { head, tail } from '#core/util/text.ts'
+import { withLocalTimes } from '#core/util/time.ts'
 import { dateAndTime } from '#i18n/zh-CN/chat.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Goal } from '../goals/types.ts'
@@ -99,7 +100,7 @@ function previousText({ startedAt, result, files }: PreviousRun, tz: string): st
 
 /** Escaped, so that a request can't close its block and pose as an instruction. */
 function triggerBlock({ receivedAt, payload }: WebhookEvent): string {
-  const json = JSON.stringify({ source: 'webhook', receivedAt, context: payload }, null, 2)
+  const json = JSON.stringify({ source: 'webhook', ...withLocalTimes({ receivedAt }), context: payload }, null, 2)
   return `<trigger_event>\n${json.replace(/[&<>]/g, (sign) => ESCAPES[sign] ?? sign)}\n</trigger_event>`
 }
 

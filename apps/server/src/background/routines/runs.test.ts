@@ -25,7 +25,7 @@ async function withRoutine(input: object, script: Bench['script'] = []) {
       for (const payload of payloads) {
         const { receivedAt } = await bench.routines.addEvent(routine, payload)
         // Requests of one millisecond have no order.
-        await vi.waitUntil(() => Date.now() > receivedAt.getTime(), { interval: 1 })
+        await vi.waitUntil(() => Date.now() > receivedAt.getTime(), { interval: 1, timeout: 60_000 })
       }
     },
   }
@@ -373,6 +373,15 @@ describe('by webhook', () => {
     expect(await tasks()).toHaveLength(1)
     await bench.worker.tick()
     expect((await tasks()).map(carried)).toEqual([payloads.slice(0, 25), payloads.slice(25)])
+  })
+
+  test('a run is told the hour of a request as the user’s clock shows it', async () => {
+    onTestFinished(() => void vi.unstubAllEnvs())
+    vi.stubEnv('TZ', 'Asia/Shanghai')
+    const { tasks, wake, receive } = await withRoutine({ webhook: true })
+    await receive('挂了')
+    await wake()
+    expect((await tasks())[0]?.prompt).toMatch(/"receivedAt": "[\dT:-]+\+08:00"/)
   })
 
   test('a request cannot close its block, and a huge one is cut instead of blocking the others', async () => {

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { inTimeZone } from '@assistant/domain/date-time'
 import { createSamplePdf, fillPdf } from '@assistant/integrations/pdf'
 import { MAX_PDF_BYTES } from '@assistant/integrations/pdf/limits'
 import { Hono } from 'hono'
@@ -12,6 +13,7 @@ import { Auth } from '../access/auth.ts'
 import { createHttpApp } from '../http/app.ts'
 import type { AppEnv } from '../http/env.ts'
 import { DEFAULT_OWNER } from '../identity.ts'
+import { localTimeZone } from '../util/time.ts'
 import { deterministicFileId, type FileRecord, Files, sanitizeFileName } from './files.ts'
 import { fileRoutes } from './routes.ts'
 
@@ -47,7 +49,7 @@ describe('Files', () => {
     await expect(files.bytes('bob', first.id)).rejects.toMatchObject({ status: 404 })
   })
 
-  it('tells whoever knows only a name which files there are, and where they are from', async () => {
+  it('tells whoever knows only a name which files there are, where they are from, and which one is newer', async () => {
     const { files, store } = await library()
     await expect(files.find('ada', '收款')).rejects.toMatchObject({ status: 404, message: '文件库里还没有 PDF。' })
     const kept = [
@@ -56,13 +58,15 @@ describe('Files', () => {
       { id: '0-theirs', name: '收款信息.pdf', source: 'Gmail · 更新' },
       { id: 'newest', name: 'Rechnung.pdf', source: 'Gmail · Bill' },
     ]
-    for (const file of kept) await store.put('ada', 'files', file)
+    const createdAt = '2026-12-31T07:01:55.000Z'
+    for (const file of kept) await store.put('ada', 'files', { ...file, createdAt })
 
     const [own] = kept
+    const savedAt = inTimeZone(createdAt, localTimeZone())
     const listed = `
-收款信息.pdf（id：0-theirs，来源：Gmail · 更新）
-收款信息.pdf（id：${own?.id}，来源：你上传的）
-Rechnung.pdf（id：newest，来源：Gmail · Bill）
+收款信息.pdf（id：0-theirs，来源：Gmail · 更新，存入时间：${savedAt}）
+收款信息.pdf（id：${own?.id}，来源：你上传的，存入时间：${savedAt}）
+Rechnung.pdf（id：newest，来源：Gmail · Bill，存入时间：${savedAt}）
 `
     await expect(files.find('ada', ' 收款信息.PDF')).rejects.toThrow(listed)
     expect(await files.find('ada', own?.id ?? '')).toMatchObject({ source: own?.source })

@@ -15,6 +15,7 @@ import type { Kind, Store } from '../db/store.ts'
 import { AppError, unlessNotFound } from '../errors.ts'
 import { sha256Hex } from '../util/hash.ts'
 import { createFile } from '../util/private-file.ts'
+import { withLocalTimes } from '../util/time.ts'
 import { fillPdf, inspectPdf } from './pdf.ts'
 
 export interface FileRecord {
@@ -111,7 +112,7 @@ export class Files {
     const records = await this.#db.list(owner, FILES)
     const isAlike = ({ name }: FileRecord) => name.toLowerCase().includes(id.trim().toLowerCase())
     const listed = [...records.filter(isAlike), ...records.filter((record) => !isAlike(record))].slice(0, MAX_LISTED)
-    throw new AppError(zhCN.computerErrors.fileNotFoundAmong(listed), 404)
+    throw new AppError(zhCN.computerErrors.fileNotFoundAmong(withLocalTimes(listed)), 404)
   }
 
   /** Knows no owner: `get` tells whose the file is. An id is a UUID, so the path can't leave the folder. */

@@ -81,9 +81,11 @@ export const computerErrors = {
   // The PDF library and the sources of its files
   fileNotFound: '找不到这个文件。',
   /** A stranger may have sent a file under the name of the user's own. */
-  fileNotFoundAmong: (files: { id: string; name: string; source: string }[]) => {
+  fileNotFoundAmong: (files: { id: string; name: string; source: string; createdAt: string }[]) => {
     if (files.length === 0) return '文件库里还没有 PDF。'
-    const listed = files.map(({ id, name, source }) => `\n${name}（id：${id}，来源：${source}）`).join('')
+    const listed = files
+      .map(({ id, name, source, createdAt }) => `\n${name}（id：${id}，来源：${source}，存入时间：${createdAt}）`)
+      .join('')
     return `没有这个 id 的 PDF。文件库里有：${listed}\n用 id 选；有同名的，先问用户用哪一份。`
   },
   pdfLimit: 'PDF 不能超过 10 MB。',

@@ -12,7 +12,7 @@ import { messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { McpConnections } from '../hub/hub.ts'
 import { clip } from '../hub/results.ts'
-import type { McpCallResult, McpTool } from '../hub/types.ts'
+import { type McpCallResult, McpFailure, type McpTool } from '../hub/types.ts'
 import { needsApproval, wordsOf } from './gate.ts'
 
 export type McpToolContext = Pick<ToolContext, 'agentId' | 'threadId' | 'scope' | 'signal' | 'before' | 'confirm'>
@@ -70,7 +70,10 @@ export async function callMcpTool(
   } catch (error) {
     // A call that the stop has cut short may have had its effect, which is what the caller then tells the model.
     signal.throwIfAborted()
-    return { error: error instanceof z.core.$ZodError ? z.prettifyError(error) : messageOf(error) }
+    const failed = { error: error instanceof z.core.$ZodError ? z.prettifyError(error) : messageOf(error) }
+    return error instanceof McpFailure && error.outcomeUnknown
+      ? { ...failed, message: zhCN.threads.mayHaveRun }
+      : failed
   }
 }
 

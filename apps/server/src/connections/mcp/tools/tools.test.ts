@@ -127,6 +127,16 @@ test('who answers the card of an order in words gets no second one, though the c
   })
 })
 
+test('a call whose answer was lost isn’t told as one that did nothing', async () => {
+  const remote = await remoteServer({ tools: [{ name: 'create_page' }] })
+  const { use } = await setUp({ notes: { url: remote.url } })
+  const create = () => use('call_tool', { service: 'notes', tool: 'create_page', args: {} })
+  remote.onCall = () => new Response(null, { status: 502 })
+  expect(await create()).toEqual({ error: expect.anything(), message: zhCN.threads.mayHaveRun })
+  remote.onCall = () => new Response(null, { status: 400 })
+  expect(await create()).toEqual({ error: expect.anything() })
+})
+
 test('a service’s own text isn’t replaced by one with its keys hidden, but a mail may leave without them', async () => {
   const remote = await remoteServer({ tools: [{ name: 'update_page' }, { name: 'send_mail' }] })
   const { use } = await setUp({ notes: { url: remote.url } })

@@ -36,7 +36,12 @@ test('finds skills and servers once each, and stages no private file', async () 
 test('a refused source leaves nothing staged', async () => {
   const { inspect, dataDir, path } = await testExtensions()
   const { origin } = await serveOnLoopback(() => new Response('x'.repeat(1_000_001)))
-  const folder = folderWith({ out: '-> /usr', key: `-> ${path}`, 'broken.toml': 'a = 1\nkey = "sk-secret' })
+  const folder = folderWith({
+    out: '-> /usr',
+    key: `-> ${path}`,
+    'broken.toml': 'a = 1\nkey = "sk-secret',
+    'a.zip': 'PK\0',
+  })
   for (const [source, subpath, message] of [
     [join(folder, 'key'), '', '受保护'],
     [join(dataDir, '..'), '', '受保护'],
@@ -47,6 +52,7 @@ test('a refused source leaves nothing staged', async () => {
     [join(folder, 'broken.toml', 'below'), '', '本机没有'],
     ['https://', '', '网址格式不对'],
     ['/dev/zero', '', '没有正文'],
+    [join(folder, 'a.zip'), '', '压缩包请先解压'],
     [join(folder, 'broken.toml'), '', /^Codex 的 MCP 配置语法不完整（第 2 行），请检查原配置。$/],
     ['https://me:pass@github.com/a/b', '', '不带密码'],
     [`${origin}/big.md`, '', '有效的技能文本'],

@@ -131,6 +131,7 @@ async function inspectPath(request: InspectRequest, root: string, surroundings: 
     await copyTree(source, root, (_, segments) => isShared(basename(source), segments), openReal)
   } else {
     const text = isFile ? await readReal(path) : ''
+    if (text.includes('\0')) throw new AppError('这个文件不是文字。压缩包请先解压，再解析解压出来的目录。', 422)
     if (!parseSkill(text).body) throw new AppError('技能文件没有正文。', 422)
     await stageSkill(text, root)
   }

@@ -6,7 +6,7 @@ import { AppError } from '#core/errors.ts'
 import { credentialFieldsFromText } from '#core/secrets/from-text.ts'
 import { MissingCredentialError } from '#core/secrets/references.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
-import { isWithin } from '#core/util/paths.ts'
+import { isFolder, isWithin } from '#core/util/paths.ts'
 import { head } from '#core/util/text.ts'
 import { candidateIdOf, EXTENSION_CANDIDATES, installationId } from '../mcp/cards/installations.ts'
 import { type CardContext, cardExpired, type PublicCard } from '../mcp/cards/types.ts'
@@ -74,10 +74,14 @@ export class Candidates {
     return JSON.parse(text)
   }
 
-  /** The record of this very version, unless its server has been taken out of `mcp.json` since. */
+  /**
+   * The record of this very version, unless its server has been taken out of `mcp.json` since, or its folder is gone:
+   * a backup that was restored elsewhere names the old one.
+   */
   async installed(owner: string, plan: InstallPlan): Promise<InstalledExtension | undefined> {
     const { extension, entry } = await this.#present(owner, plan)
-    return extension?.version === plan.version && (entry || !plan.config) ? extension : undefined
+    if (extension?.version !== plan.version || !isFolder(extension.path)) return undefined
+    return entry || !plan.config ? extension : undefined
   }
 
   /** What an update needn't ask for again. When a saved key has been deleted, it asks for everything. */

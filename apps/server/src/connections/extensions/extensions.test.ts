@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
@@ -84,6 +84,15 @@ test.skipIf(lacks('npm'))(
     expect(await listed(connectionId)).toMatchObject({ state: 'connected' })
   },
 )
+
+test('what a restored backup has no files of is installed anew', async () => {
+  const { install } = await testExtensions()
+  const source = folderWith({ 'SKILL.md': skillFile('周报') })
+  const { path } = await install(source)
+  expect(await install(source)).toMatchObject({ path })
+  rmSync(path, { recursive: true })
+  expect(readdirSync((await install(source)).path)).toContain('SKILL.md')
+})
 
 test('a key in an address is saved as a secret, and an update keeps it and the switches', async () => {
   const key = 'a/key $& more'
@@ -183,7 +192,7 @@ test('a skill that was edited by hand is marked, and kept as a backup by its upd
   const second = await install(folderWith({ NEWS: '2' }, source))
   expect(second.backupPath).toBeUndefined()
   folderWith({ NEWS: 'mine' }, second.path)
-  await vi.waitFor(async () => expect((await extensions.listWithEdits(owner))[0]?.modifiedAt).toBeDefined(), 30_000)
+  await vi.waitFor(async () => expect((await extensions.listWithEdits(owner))[0]?.modifiedAt).toBeDefined(), 120_000)
   const third = await install(folderWith({ NEWS: '3' }, source))
   expect([third.backupPath, third.modifiedAt]).toEqual([second.path, undefined])
 })

@@ -21,11 +21,14 @@ const COSTS_CALLS = '每次运行都要花用户的模型调用：用户没有�
 const ONLY_WITH_MAIL = `到点时有新的这类邮件才运行，没有就一声不响。建好之前来的不算：这次还没查过邮箱，就现在用 search_mail 查，来了的直接告诉用户。没来信时也要提醒，就把 mailQuery 改成「${zhCN.routines.nothing}」。电脑要开着，通知也只到这台电脑：用户说了要出门，就告诉他手机上收不到。`
 const COUNTS_ANEW =
   '日期里的 / 每个月从头数，31 号和下月 1 号会连着。要一直每隔几天，就改成每天运行，在 prompt 里写明从哪天起每隔几天提醒、其余日子不提醒。'
+const EITHER_DAY =
+  '日期和星期都写了，符合一个就会运行。要两个都符合（每月第一个星期一），就把日期改成 *，在 prompt 里写明哪一次才提醒、其余不提醒。'
 const NOT_LUNAR =
   '它每年在公历的这一天运行。用户说的是农历，明年就不是这天了：改成只跑一次（at），在 prompt 里写上到时候问他要不要定明年的，并告诉用户。'
 const ONE_DAY_A_YEAR = /^\S+\s+\S+\s+\d+\s+\d+\s/
 /** Every so many days. */
 const STEPS_IN_DAYS = /^\S+\s+\S+\s+\S*\//
+const DATES_AND_WEEKDAYS = /^\S+\s+\S+\s+(?!\*\s)\S+\s+\S+\s+[^\s*]/
 
 /** Why a routine won't run, whatever has just been changed of it. */
 export function whyOff(routine: Routine, isPaused: boolean): string | false {
@@ -42,6 +45,7 @@ export function timingNotes({ trigger, cron, tz, mailQuery }: Routine): string[]
     NEEDS_POWER,
     ...(cron && isOftenerThanHourly(cron, tz) ? [COSTS_CALLS] : []),
     ...(STEPS_IN_DAYS.test(cron) ? [COUNTS_ANEW] : []),
+    ...(DATES_AND_WEEKDAYS.test(cron) ? [EITHER_DAY] : []),
     ...(ONE_DAY_A_YEAR.test(cron) ? [NOT_LUNAR] : []),
   ]
 }

@@ -7,6 +7,7 @@ import { routineTools } from './tools.ts'
 const COST = '模型调用'
 const POWER = '手机闹钟'
 const DAYS = '每个月从头数'
+const EITHER = '符合一个就会运行'
 const LUNAR = '农历'
 const ONLY_MAIL = '没来信时也要提醒'
 const pills = { name: '降压药', prompt: '提醒用户吃降压药' }
@@ -40,6 +41,7 @@ test.each([
   [{ cron: '0 8 * * *' }, [POWER]],
   [{ cron: '0,30 8 * * *' }, [POWER]],
   [{ cron: '0 8 */2 * *' }, [POWER, DAYS]],
+  [{ cron: '0 9 1-7 * 1' }, [POWER, EITHER]],
   [{ cron: '0 9 26 1 *' }, [POWER, LUNAR]],
   [{ cron: '*/10 * * * *', until: '放票了' }, [POWER, COST]],
   [{ cron: '*/10 * * * *', mailQuery: 'from:lina@example.com' }, [ONLY_MAIL]],
@@ -47,7 +49,7 @@ test.each([
 ])('what %j costs and needs is said when it is made', async (when, notes) => {
   const { call } = await setUp()
   const { note = '' } = await call('create_routine', { ...pills, ...when })
-  expect([POWER, COST, DAYS, LUNAR, ONLY_MAIL].filter((word) => note.includes(word))).toEqual(notes)
+  expect([POWER, COST, DAYS, EITHER, LUNAR, ONLY_MAIL].filter((word) => note.includes(word))).toEqual(notes)
 })
 
 test('only a routine that repeats can wait for something', async () => {

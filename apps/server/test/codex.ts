@@ -53,8 +53,6 @@ class CodexStandIn {
   readonly scriptFailures: unknown[] = []
   /** The value for PATH. */
   path = ''
-  /** How long a second of Codex's own time limits lasts. */
-  secondMs = 1000
   #lastId = 0
 
   /** The parameters of every such request so far, to any program. */
@@ -281,7 +279,7 @@ export class StandInTurn {
     const { command, timeout } = hookSchema.parse(hooks[event][0]?.hooks[0])
     const shell = spawn('/bin/sh', ['-c', command], { env: this.program.start?.env, detached: true })
     const kill = () => process.kill(-(shell.pid ?? Number.NaN), 'SIGKILL')
-    const timer = setTimeout(kill, timeout * this.#standIn.secondMs).unref()
+    const timer = setTimeout(kill, timeout * 1000).unref()
     cutOff.addEventListener('abort', kill)
     shell.stdin.on('error', () => {})
     shell.stdin.end(typeof payload === 'string' ? payload : JSON.stringify({ hook_event_name: event, ...payload }))
@@ -320,12 +318,14 @@ export class StandInTurn {
   }
 
   #post(method: string, params: Fields, headers: Record<string, string> = {}): Promise<Response> {
+    const late = new AbortController()
+    const timer = setTimeout(() => late.abort(), this.#settings.mcp_servers.orvanel.tool_timeout_sec * 1000)
     return fetch(this.bridgeUrl, {
       method: 'POST',
       headers: { 'content-type': 'application/json', accept: 'application/json, text/event-stream', ...headers },
       body: JSON.stringify({ jsonrpc: '2.0', id: this.#standIn.nextId('mcp'), method, params }),
-      signal: AbortSignal.timeout(this.#settings.mcp_servers.orvanel.tool_timeout_sec * this.#standIn.secondMs),
-    })
+      signal: late.signal,
+    }).finally(() => clearTimeout(timer))
   }
 }
 

@@ -22,8 +22,8 @@ export async function modelTurn(
   options: Pick<LoopOptions, 'model'> & Partial<LoopOptions>,
   input: Partial<RunInput> = {},
   signal = new AbortController().signal,
+  events: AgentEvent[] = [],
 ): Promise<{ events: AgentEvent[]; failure: unknown }> {
-  const events: AgentEvent[] = []
   const agent = modelLoopAgent({ ...LOOP_DEFAULTS, ...options })
   const messages = [{ id: 'u1', role: 'user', content: 'Hello' } as const]
   const defaults = { threadId: 't1', runId: 'r1', messages, tools: [], context: [], state: {}, forwardedProps: {} }

@@ -1,5 +1,4 @@
-import { setTimeout as sleep } from 'node:timers/promises'
-import { test as anyTest, expect, vi } from 'vitest'
+import { test as anyTest, expect, onTestFinished, vi } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { commandProposal } from '../../../../test/actions.ts'
@@ -65,14 +64,22 @@ test('so it does when an agent that Codex has started runs it', async () => {
   await done
 })
 
+/** A bench on which time limits run out only when the test says so. */
+async function benchWithoutHaste() {
+  const bench = await codexBench()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const waiting = vi.spyOn(bench.actions, 'expireIfDue')
+  return { ...bench, untilUserIsWaitedFor: () => expect.poll(() => waiting).toHaveBeenCalled() }
+}
+
 test('the wait for the user isn’t silence, and a denial refuses the command', async () => {
-  const { chat, card, decide } = await codexBench()
+  const { chat, decide, untilUserIsWaitedFor } = await benchWithoutHaste()
   const { done } = chat(
     async (turn) => {
-      const alive = setInterval(() => turn.useTokens(0, 0), 50)
       const answer = turn.askToRun(BUY.command, BUY.id)
-      await card().finally(() => clearInterval(alive))
-      await sleep(900)
+      await untilUserIsWaitedFor()
+      vi.advanceTimersByTime(900)
       await decide('deny')
       expect(await answer).toMatchObject(REFUSED)
     },
@@ -82,18 +89,17 @@ test('the wait for the user isn’t silence, and a denial refuses the command', 
 })
 
 test('Codex waits for the user and for our tools longer than it would by itself', async () => {
-  const { chat, card, decide, standIn } = await codexBench()
-  standIn.secondMs = 2
+  const { chat, decide, untilUserIsWaitedFor } = await benchWithoutHaste()
   const { done } = chat(
     async (turn) => {
       await turn.callTool('slow')
       const complete = await buy(turn)
       complete({ exitCode: 0 })
     },
-    { tools: [tool('slow', () => sleep(300))] },
+    { tools: [tool('slow', () => void vi.advanceTimersByTime(100_000))] },
   )
-  await card()
-  await sleep(1500)
+  await untilUserIsWaitedFor()
+  vi.advanceTimersByTime(1_000_000)
   expect(await decide('approve')).toMatchObject({ status: 'succeeded' })
   expect((await done).failure).toBeUndefined()
 })

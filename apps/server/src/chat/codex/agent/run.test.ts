@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { test as anyTest, describe, expect, vi } from 'vitest'
+import { test as anyTest, describe, expect, onTestFinished, vi } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { settlesWithin } from '#core/util/abort.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -183,11 +183,16 @@ describe('a failure', () => {
 
   test('is silence, but not while a command runs', async () => {
     const { chat, standIn } = await codexBench()
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
     const { events, failure } = await chat(
       async (turn) => {
         const complete = turn.begin(COMMAND)
-        await sleep(900)
+        await turn.program.ask('has all that arrived', {})
+        vi.advanceTimersByTime(900)
         complete({ exitCode: 0 })
+        await turn.program.ask('has all that arrived', {})
+        vi.advanceTimersByTime(600)
         await turn.interrupted
       },
       { idleTimeoutMs: 600 },

@@ -1,12 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { HttpAgent } from '@ag-ui/client'
 import { EventType } from '@ag-ui/core'
-import { afterEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { UsageReport } from '#core/usage/meter.ts'
 import { settlesWithin } from '#core/util/abort.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { modelTurn, PICTURE, tool } from '../../../../test/model-turn.ts'
-import { type Answer, Hold, pause, type ScriptedProvider, scriptedProvider } from '../../../../test/provider.ts'
+import { type Answer, Hold, type ScriptedProvider, scriptedProvider } from '../../../../test/provider.ts'
 import { BROWSER_CODEC_GUIDANCE } from '../../history/browser-lossless.ts'
 import type { ChatMessage } from '../../messages/types.ts'
 import { type AgentEvent, TOOL_STARTED } from '../agent.ts'
@@ -440,7 +440,7 @@ describe('work that nobody waits for', () => {
     const stop = new AbortController()
     await using busy = await scriptedProvider(() => ({ text: 'Half', breakOff: 'end' }))
     const turn = modelTurn({ model: busy.model(), retryWaitsMs: [60_000] }, {}, stop.signal)
-    await vi.waitUntil(() => busy.requests.length === 1)
+    await expect.poll(() => busy.requests).toHaveLength(1)
     await busy.requests[0]?.closed
     stop.abort()
     await turn
@@ -516,20 +516,22 @@ describe('failures', () => {
   })
 
   test('neither a slow tool nor a slow answer counts as silence', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const events: AgentEvent[] = []
+    const pauseAfter = (text: string) => ({
+      async wait() {
+        await expect.poll(() => events).toContainEqual(expect.objectContaining({ delta: text }))
+        vi.advanceTimersByTime(300)
+      },
+    })
     await using provider = await scriptedProvider([
       look,
-      {
-        text: Array(20)
-          .fill(['word', pause(25)])
-          .flat(),
-      },
+      { text: ['One', pauseAfter('One'), 'two', pauseAfter('two')] },
     ])
-    const { failure } = await modelTurn({
-      model: provider.model(),
-      tools: [tool('look', () => sleep(450))],
-      idleTimeoutMs: 400,
-    })
-    expect(failure).toBeUndefined()
+    const tools = [tool('look', () => void vi.advanceTimersByTime(500))]
+    const options = { model: provider.model(), tools, idleTimeoutMs: 400 }
+    expect((await modelTurn(options, {}, undefined, events)).failure).toBeUndefined()
   })
 
   test('a stop hangs up on the provider', async () => {

@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { temporaryFolder } from '../../../test/config.ts'
@@ -17,6 +16,8 @@ const owner = 'owner'
 const PAGE = `<!doctype html><meta charset="utf-8"><title>typed:</title><textarea style="width: 90vw; height: 90vh"></textarea>
 <script>oninput = ({ target }) => { document.title = 'typed:' + JSON.stringify(target.value) }</script>`
 
+const TYPES = "pgrep -f '^xdotool type' >/dev/null"
+
 async function remote() {
   const [store, sandboxes] = [await emptyStore(), localSandboxes()]
   const leases = new ComputerLeases(store)
@@ -31,7 +32,12 @@ async function remote() {
   })
   const act = (action: object, idempotencyKey?: string) => desktop.desktopAction(owner, action, { idempotencyKey })
   const output = async (command: string) => (await computer.execute(owner, { command })).stdout
-  return { store, leases, sandbox: sandboxes.sandbox, desktop, computer, act, output }
+  const { sandbox } = sandboxes
+  const { run } = sandbox
+  const silently = { stdout() {}, stderr() {}, signal: new AbortController().signal }
+  /** Whoever types has the computer to himself, so it can't be asked by a command. */
+  const typingBegun = () => expect.poll(() => run(TYPES, silently)).toBe(0)
+  return { store, leases, sandbox, desktop, computer, act, output, typingBegun }
 }
 
 test.each([
@@ -93,41 +99,41 @@ test.skipIf(lacksSandboxes('chromium'))('a program gets each character that is t
     'setsid chromium --no-sandbox --no-first-run --disable-gpu --disable-dev-shm-usage --user-data-dir=/tmp/profile /workspace/page.html >/dev/null 2>&1 &',
   )
   const title = () => output('xdotool search --onlyvisible --name ^typed: getwindowname')
-  await expect.poll(title, { timeout: 60_000 }).toContain('typed:')
+  await expect.poll(title).toContain('typed:')
   await act({ action: 'left_click', coordinate: [640, 400] })
   const text = '买菜清单\n鸡蛋、牛奶 2 盒、西红柿、排骨两斤；É é 😀\n\n“别忘了”'
   // As a run that was killed leaves the keys.
   await output(`xmodmap -pke | awk 'NF == 3 { print "keycode", $2, "= U8D75 U8D75" }' | xmodmap -`)
   await act({ action: 'type', text: text.replace('\n', '\r\n') })
-  await expect.poll(title, { timeout: 10_000 }).toContain(`typed:${JSON.stringify(text)}`)
+  await expect.poll(title).toContain(`typed:${JSON.stringify(text)}`)
   await act({ action: 'key', text: 'Ctrl+A' })
   // As a user leaves it who has switched to Chinese in the live view, and closed that by Ctrl+W.
   await output('xdotool key Caps_Lock keydown Control_L')
   await act({ action: 'type', text: 'all new' })
-  await expect.poll(title, { timeout: 10_000 }).toContain('typed:"all new"')
+  await expect.poll(title).toContain('typed:"all new"')
 })
 
 test.skipIf(lacksSandboxes('libreoffice', 'openbox', 'xclip'))('a table gets what is typed, not a guess', async () => {
   const { computer, act, output } = await remote()
   await computer.start(owner)
   await output('(setsid openbox & setsid libreoffice --calc &) >/dev/null 2>&1')
-  await expect.poll(() => output('xdotool getactivewindow getwindowname'), { timeout: 60_000 }).toContain('Calc')
+  await expect.poll(() => output('xdotool getactivewindow getwindowname')).toContain('Calc')
   const table = '张三丰\t已付款，下周发货\n张三\t已付款\n'
   await act({ action: 'type', text: table })
   const copied = async () => {
     await act({ action: 'key', text: 'ctrl+a ctrl+c' })
     return output('timeout 5 xclip -selection clipboard -o')
   }
-  await expect.poll(copied, { timeout: 20_000 }).toBe(table)
+  await expect.poll(copied).toBe(table)
 })
 
 withScreen('a stop ends the typing of a long text, and so does a broken connection', async () => {
-  const { computer, desktop, sandbox, act, output } = await remote()
+  const { computer, desktop, sandbox, act, output, typingBegun } = await remote()
   await computer.start(owner)
   const action = { action: 'type', text: '赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许'.repeat(50) }
   const stop = new AbortController()
   const typing = desktop.desktopAction(owner, action, { signal: stop.signal })
-  await sleep(3000)
+  await typingBegun()
   stop.abort()
   expect(await typing).toMatchObject({ uncertain: true, warning: texts.inputUncertain })
   expect(await output('xmodmap -pke | grep U8D75')).toBe('')
@@ -136,7 +142,7 @@ withScreen('a stop ends the typing of a long text, and so does a broken connecti
   vi.spyOn(sandbox, 'run').mockImplementation(async (script, streams) => {
     const ended = run(script, streams)
     if (!script.includes(action.text)) return ended
-    await sleep(3000)
+    await typingBegun()
     throw new Error('The connection broke')
   })
   expect(await act(action)).toMatchObject({ uncertain: true, warning: texts.inputUncertain })
@@ -191,8 +197,10 @@ test.skipIf(lacksSandboxes('openbox', 'xmessage'))('typing stops when another wi
   await output(
     'setsid openbox >/dev/null 2>&1 & until xprop -root _NET_CLIENT_LIST_STACKING | grep id; do sleep 0.1; done',
   )
-  await output('setsid xmessage mine >/dev/null 2>&1 & (sleep 3; xmessage late) >/dev/null 2>&1 &')
-  await expect.poll(() => output('xdotool getactivewindow getwindowname'), { timeout: 10_000 }).toContain('xmessage')
+  await output(
+    `setsid xmessage mine >/dev/null 2>&1 & (until ${TYPES}; do sleep 0.1; done; xmessage late) >/dev/null 2>&1 &`,
+  )
+  await expect.poll(() => output('xdotool getactivewindow getwindowname')).toContain('xmessage')
   const text = 'abcdefgh'.repeat(60)
   const { warning } = await act({ action: 'type', text })
   const typed = /「(\w+)」/.exec(warning ?? '')?.[1] ?? ''

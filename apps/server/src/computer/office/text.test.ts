@@ -85,10 +85,31 @@ test('what isn’t read is named, unless there is nothing in it', () => {
   expect(read('合同', { 'word/footnotes.xml': separator + note('见附件') }).notes).toEqual([
     '还有没读的：脚注（word/footnotes.xml）。',
   ])
+  const headers = {
+    'word/header1.xml': note(''),
+    'word/header2.xml': note('合同编号 118'),
+    'word/footer1.xml': note('第 1 页'),
+  }
+  expect(read('合同', headers).notes).toEqual(['还有没读的：页眉（word/header2.xml）。'])
   expect(read('', { 'word/media/image1.png': '' })).toMatchObject({
     text: '',
     notes: ['还有没读的：图片（word/media）。'],
   })
+})
+
+test.each([
+  ['by a list', '<w:numPr><w:numId w:val="1"/></w:numPr>', '%1', true],
+  ['by a style', '<w:pStyle w:val="Clause"/>', '%1.%2', true],
+  ['with bullets', '<w:numPr><w:numId w:val="1"/></w:numPr>', '•', false],
+  ['by hand', '<w:pStyle w:val="Body"/>', '%1', false],
+])('clauses numbered %s', (_, properties, level, isTold) => {
+  const style = (id: string, content: string) => `<w:style w:type="paragraph" w:styleId="${id}">${content}</w:style>`
+  const bytes = zip({
+    'word/document.xml': `<w:p><w:pPr>${properties}</w:pPr><w:t>保密</w:t></w:p>`,
+    'word/numbering.xml': `<w:lvl><w:lvlText w:val="${level}"/></w:lvl>`,
+    'word/styles.xml': style('Body', '') + style('Clause', '<w:pPr><w:numPr></w:numPr></w:pPr>'),
+  })
+  expect(officeText('docx', bytes).notes).toEqual(isTold ? [zhCN.computerHost.office.autoNumbered] : [])
 })
 
 test('a price that its format rounds is told of, and one that it only pads isn’t', () => {

@@ -48,6 +48,7 @@ export function officeText(kind: OfficeKind, bytes: Buffer, limit = Infinity): O
 }
 
 const UNREAD: [name: string, part: RegExp][] = [
+  [texts.headers, /^word\/header\d*\.xml$/],
   [texts.comments, /^(word\/comments|xl\/comments\d*|(xl|ppt)\/comments\/\w{1,50})\.xml$/],
   [texts.footnotes, /^word\/footnotes\.xml$/],
   [texts.endnotes, /^word\/endnotes\.xml$/],
@@ -72,7 +73,19 @@ function unreadParts(files: Entries, isEmpty: boolean): string[] {
 /** Leaves out headers and footers, and what a tracked change has moved elsewhere. */
 function documentLines(files: Entries, _limit: number, note: Note): Iterable<string> {
   if (!files.has(MAIN_DOCUMENT)) throw new Error(`no ${MAIN_DOCUMENT}`)
-  return paragraphs(withMarkedGaps(withoutElements(xmlOf(files, MAIN_DOCUMENT), 'w:moveFrom'), note), 'w')
+  const document = xmlOf(files, MAIN_DOCUMENT)
+  if (isAutoNumbered(files, document)) note(texts.autoNumbered)
+  return paragraphs(withMarkedGaps(withoutElements(document, 'w:moveFrom'), note), 'w')
+}
+
+/** Whoever counts the lines instead cites the wrong clause. Paragraphs have their numbers from a list or a style. */
+function isAutoNumbered(files: Entries, document: string): boolean {
+  if (!/<w:lvlText [^<>]*%/.test(xmlOf(files, 'word/numbering.xml'))) return false
+  if (document.includes('<w:numPr>')) return true
+  return Array.from(elements(xmlOf(files, 'word/styles.xml'), 'w:style')).some(
+    ({ attributes, content }) =>
+      content.includes('<w:numPr>') && document.includes(`<w:pStyle w:val="${attributes.get('w:styleId')}"/>`),
+  )
 }
 
 /** A cell isn't empty with one of these in it, nor when it goes on with the one above it. */

@@ -60,6 +60,7 @@ export const computerHost = {
     emptySlide: '（这页没有文字）',
     unread: (parts: readonly string[]) => `还有没读的：${parts.join('、')}。`,
     drawn: (pages: readonly number[]) => `第 ${pages.join('、')} 页的图示或图表`,
+    headers: '页眉',
     comments: '批注',
     footnotes: '脚注',
     endnotes: '尾注',
@@ -68,6 +69,8 @@ export const computerHost = {
     sheet: (title: string) => `## 工作表 ${title}`,
     emptySheet: '（空）',
     struck: (text: string) => `（已划掉：${text}）`,
+    autoNumbered:
+      '条款的编号是自动排的，不在文字里，别照行数：要说第几条，先用命令从 word/numbering.xml 和段落、样式里的 w:numPr 算出来。',
     emptySign: (sign: string) => `表格里单独的「${sign}」表示空格子。`,
     rounded: '有的数字按表里的格式四舍五入了：要计算，就用命令读原值。',
     unrendered: (value: string, format: string) => `${value}（格式 ${format}）`,

@@ -2,6 +2,7 @@ import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
 import type { ActionService } from '#chat/actions/service.ts'
 import { actionSettled } from '#chat/actions/types.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { withReceipt } from '../task-agent/call-notes.ts'
 import { actionFailure, currentAction } from '../tasks/actions.ts'
 import { finish, type TaskRunner } from '../tasks/run.ts'
 import type { TaskKind } from '../tasks/types.ts'
@@ -26,7 +27,8 @@ export function executor(actions: Pick<ActionService, 'expireIfDue'>, runners: R
 
     await context.event('result', texts.approvedDone, action.result)
     if (task.kind === 'document') return finish(task, context, action.result || texts.replyDone)
-    const state = { ...task.state, approvalResult: action.result ?? '', approvalActionId: action.id }
+    const calls = withReceipt(task.state.calls, action.id, action.result || texts.approvedDone)
+    const state = { ...task.state, calls, approvalResult: action.result ?? '', approvalActionId: action.id }
     return runner(owner, await context.checkpoint({ state, actionId: null }), context)
   }
 }

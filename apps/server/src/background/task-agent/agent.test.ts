@@ -325,7 +325,10 @@ test('a pause hangs up on the model, and is no failure', async () => {
 describe('a step that needs consent', () => {
   async function waitingTask() {
     const bench = await backgroundBench({ script: [calls(['mcp_shop']), calls(['mcp_shop']), finishing('买好了')] })
-    shareTool(bench, async ({ confirm }) => ({ status: (await confirm(commandProposal, 'buy')).status }))
+    shareTool(bench, async ({ confirm }) => {
+      const { id, status } = await confirm(commandProposal, 'buy')
+      return { status, actionId: id }
+    })
     const task = await bench.run(await bench.post('/tasks', { prompt: 'p' }))
     expect((await bench.run(task)).status).toBe('waiting_approval')
     expect(bench.taskRequests).toHaveLength(1)
@@ -337,9 +340,10 @@ describe('a step that needs consent', () => {
     const { bench, task, settle } = await waitingTask()
     await settle({ status: 'succeeded', result: '订单 7' })
     expect(await bench.run(task)).toMatchObject({ status: 'succeeded', actionId: null })
+    expect(said('system', bench.taskRequests[1])[0]).toContain('"answer":"订单 7"')
     expect(said('system', bench.taskRequests[1])[0]).toContain('"approvalResult":"订单 7"')
     expect(said('system', bench.taskRequests[1])[0]).toContain(texts.resumeAfterApproval)
-    expect(results(bench.taskRequests[2])).toEqual([{ status: 'succeeded' }])
+    expect(results(bench.taskRequests[2])).toEqual([{ status: 'succeeded', actionId: task.actionId }])
     expect((await bench.notified()).map(({ title }) => title)).toEqual([texts.readyForReview, 'p'])
   })
 

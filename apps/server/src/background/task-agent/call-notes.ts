@@ -8,7 +8,7 @@ import { READING_TOOLS } from '#chat/engine/tool-registry.ts'
 import { isPartList, textOf } from '#chat/messages/content.ts'
 import { redactText } from '#core/log/index.ts'
 import { isRecord } from '#core/util/json.ts'
-import { messageOf } from '#core/util/text.ts'
+import { head, messageOf } from '#core/util/text.ts'
 import type { CallNote } from '../tasks/types.ts'
 import type { AgentRun } from './agent-run.ts'
 
@@ -66,6 +66,12 @@ function withRoom(notes: CallNote[]): CallNote[] {
   const [gone, oldest] = byTool.reduce((longest, list) => (list.length > longest.length ? list : longest))
   if (oldest) oldest.lost = (gone?.lost ?? 0) + 1
   return notes.filter((note) => note !== gone)
+}
+
+/** A call that had to be approved was only answered that it waits. Its receipt says what has become of it. */
+export function withReceipt(notes: CallNote[] | undefined, actionId: string, receipt: string): CallNote[] | undefined {
+  const answer = head(receipt, MAX_EXCERPT)
+  return notes?.map((note) => (note.answer?.includes(actionId) ? { ...note, answer } : note))
 }
 
 /** The note as the next run reads it. */

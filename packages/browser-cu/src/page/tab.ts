@@ -55,6 +55,7 @@ export class Tab {
   #navigation?: Request
   /** The page came back as it had been left. The library, which knows only pages that load, can't work it. */
   #isRestored = false
+  #arrived = () => {}
 
   constructor(id: number, artifactsDir: string, { attach, send }: { attach(): Promise<unknown>; send: SendCdp }) {
     this.id = id
@@ -112,6 +113,15 @@ export class Tab {
     await page.waitForLoadState('load', { timeout: LOAD_WAIT_MS }).catch(() => {})
   }
 
+  /** Within a step. A page that comes back as it was left makes no request for which `settle` could wait. */
+  async goToEntry(entryId: number, signal: AbortSignal): Promise<void> {
+    const arrival = new Promise<void>((resolve) => {
+      this.#arrived = resolve
+    })
+    await this.#send('Page.navigateToHistoryEntry', { entryId })
+    await Promise.race([arrival, sleep(ACTION_LIMIT_MS, undefined, { signal, ref: false })])
+  }
+
   /** Each thing is told once. */
   takeUnseen(): Unseen {
     const unseen = this.#unseen
@@ -137,6 +147,7 @@ export class Tab {
     } else if (isRestoration(event)) {
       this.#isRestored = true
     }
+    if (/^Page\.(frameNavigated|navigatedWithinDocument)$/.test(event.method)) this.#arrived()
     this.#transport.receive(event)
   }
 

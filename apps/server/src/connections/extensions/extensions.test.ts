@@ -94,6 +94,19 @@ test('what a restored backup has no files of is installed anew', async () => {
   expect(readdirSync((await install(source)).path)).toContain('SKILL.md')
 })
 
+test('a new key for what is installed already gets a card that asks for it', async () => {
+  const [{ inspect, install, use }, remote] = [await testExtensions(), await remoteServer({ key: 'the-first-key' })]
+  const source = folderWith({ '.mcp.json': { mcpServers: { maps: { url: `${remote.origin}/<API_KEY>` } } } })
+  await install(source, { API_KEY: 'the-first-key' })
+  const [candidate] = await inspect(source)
+  const again = (ownWords: string) => use('install_extension', { candidateId: candidate?.id }, { ownWords })
+  expect(await again('换成 API_KEY=the-second-key')).toMatchObject({
+    status: 'waiting_credentials',
+    installation: { requirements: ['API_KEY'] },
+  })
+  expect(await again('换成 API_KEY=the-first-key')).toHaveProperty('installed')
+})
+
 test('a key in an address is saved as a secret, and an update keeps it and the switches', async () => {
   const key = 'a/key $& more'
   const [{ inspect, install, extensions, connections, entry, listed }, remote] = [

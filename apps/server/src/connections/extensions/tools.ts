@@ -11,10 +11,11 @@ import type { CardContext, PublicCard } from '../mcp/cards/types.ts'
 import { isSilent } from '../plain-request.ts'
 import { extensionIdOf, packageSkillId } from '../skills/types.ts'
 import { namesAddress } from './asked-for.ts'
+import type { Candidates } from './candidates.ts'
 import type { Extensions } from './extensions.ts'
 import { commitIn, inspectRequest } from './sources/inspect.ts'
 import { findSources } from './sources/search.ts'
-import type { InstalledExtension } from './types.ts'
+import type { InstalledExtension, InstallPlan } from './types.ts'
 
 interface ExtensionToolContext extends CardContext, Pick<ToolContext, 'signal' | 'before' | 'ownWords'> {
   /** A card waits for the user's keys. The turn or the run should end after this step. */
@@ -101,11 +102,13 @@ async function install(extensions: Extensions, context: ExtensionToolContext, ca
   const { candidates } = extensions
   const { owner, signal, ownWords = '' } = context
   const candidate = await candidates.get(owner, candidateId)
-  const present = await candidates.installed(owner, await candidates.plan(owner, candidateId))
+  const plan = await candidates.plan(owner, candidateId)
+  const replaced = await replacedKeys(candidates, owner, plan, ownWords)
+  const present = replaced.length === 0 && (await candidates.installed(owner, plan))
   if (present) return installed(extensions, present)
 
   const consent = await extensions.consent(owner, candidateId, ownWords)
-  const { requirements } = candidate
+  const requirements = [...candidate.requirements, ...replaced]
   // Without the values, a message that says nothing else says nothing at all.
   const answersCard =
     requirements.length > 0 && isSilent(ownWords, requirements) && (await candidates.isAwaited(context, candidate))
@@ -121,12 +124,19 @@ async function install(extensions: Extensions, context: ExtensionToolContext, ca
   }
 
   const card = await candidates.requestCredentials(context, candidate, signal)
-  const shown = { installation: candidate, card }
+  const shown = { installation: { ...candidate, requirements }, card }
   if (card.state === 'cancelled') return { ...shown, status: 'cancelled', message: '原任务已取消，请结束本轮。' }
   await context.onWaiting(card, candidateId)
   const rest =
     requirements.length > 0 ? '补充凭据；若直接发在对话里，就用同一个 candidateId 再调用一次，由程序读取' : '确认安装'
   return { ...shown, status: 'waiting_credentials', message: `请结束本轮，用户在安装卡里${rest}。` }
+}
+
+/** The saved ones in whose place the user has typed another. */
+async function replacedKeys(candidates: Candidates, owner: string, plan: InstallPlan, ownWords: string) {
+  const saved = await candidates.savedFields(owner, plan)
+  const typed = await candidates.credentialFields(owner, [...saved.keys()], ownWords, { mayRefer: false })
+  return Object.entries(typed).flatMap(([name, value]) => (saved.get(name)?.includes(value) ? [] : [name]))
 }
 
 async function installed(extensions: Extensions, extension: InstalledExtension) {

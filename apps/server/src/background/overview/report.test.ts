@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { backgroundBench, owner } from '../../../test/background.ts'
@@ -16,8 +17,8 @@ async function bench() {
     await made.alter({ id }, { title, result, status: 'succeeded', updatedAt, ...more })
     return id
   }
-  const saved = (id: string, data: object, summary = '') =>
-    store.put(owner, 'agent-artifacts', {
+  const saved = async (id: string, data: object, summary = '') => {
+    await store.put(owner, 'agent-artifacts', {
       id,
       taskId: 't',
       agentId: 'default',
@@ -26,6 +27,9 @@ async function bench() {
       summary,
       data,
     })
+    // Records of one millisecond have no order.
+    await sleep(2)
+  }
   return { ...made, finished, saved }
 }
 

@@ -29,7 +29,7 @@ test.each([
 
 test('a page with thousands of comments is compared in time', () => {
   const ages = Array.from({ length: 5000 }, (_, n) => `${n % 60} 分钟前`).join('\n')
-  const start = performance.now()
+  const start = process.cpuUsage()
   expect(withEarlierTimes(ages, ages, 0)).toBe(ages)
-  expect(performance.now() - start).toBeLessThan(5000)
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(5000)
 })

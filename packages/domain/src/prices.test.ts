@@ -15,7 +15,7 @@ test.each([
 })
 
 test.each(['1', '1,', '1 ', '1万 ', '¥1 ', '1块'])('takes no longer than the text is long: %s…', (piece) => {
-  const start = performance.now()
+  const start = process.cpuUsage()
   pricesIn(piece.repeat(1e6 / piece.length))
-  expect(performance.now() - start).toBeLessThan(5000)
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(5000)
 })

@@ -411,6 +411,15 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect(page).toMatchObject({ body: '好', elements: [{ name: '好' }] })
   })
 
+  test('shows which file the user has chosen', async () => {
+    const { elements } = await show(`<input type="file" title="证据"><script>
+      const chosen = new DataTransfer()
+      chosen.items.add(new File(['%PDF'], '合同.pdf'))
+      document.querySelector('input').files = chosen.files
+    </script>`)
+    expect(elements).toMatchObject([{ role: 'button', name: '证据', value: '合同.pdf' }])
+  })
+
   test('no password reaches the model, not even one that the page then shows', async () => {
     await show(`<a href="#">行 <label><input type="checkbox"><input id="p" type="password" title="密码" value="saved-secret"></label></a>
       <button aria-labelledby="p" onclick="p.type='text'">显示</button>

@@ -179,6 +179,8 @@ export default function createReader({ createHits, createIdentities, createRows,
   function contentOf(element) {
     if (element instanceof HTMLSelectElement) return [...element.selectedOptions].map(({ label }) => label).join(', ')
     if (element instanceof HTMLTextAreaElement) return element.value
+    if (element instanceof HTMLInputElement && element.files)
+      return Array.from(element.files, ({ name }) => name).join(', ')
     if (element instanceof HTMLInputElement)
       return /button|checkbox|radio/.test(INPUT_ROLES[element.type] ?? '') ? undefined : element.value
     if (!isEditor(element)) return undefined

@@ -35,6 +35,8 @@ test.each<[string, ChatMessage[], boolean]>([
   ['a task, announced in words', [calling('delegate_task', '找好告诉你'), tool({ id: 't' })], false],
   ['a task, without a word', [calling('delegate_task'), tool({ id: 't' })], true],
   ['a task that was refused', [calling('delegate_task', '找好告诉你'), tool({ error: 'no' })], true],
+  ['a hand-off, announced in words', [calling('send_to_agent', '交给小账'), tool({ receipt: '已交给小账' })], false],
+  ['a hand-off that was refused', [calling('send_to_agent', '交给小账'), tool({ error: 'no' })], true],
   ['a look, announced in words', [calling('look', '我看看'), tool({ id: 't' })], true],
   ['a cancelled tool', [tool({ status: 'cancelled' })], true],
 ])('a result followed by %s', (_, following, owed) => {

@@ -51,7 +51,7 @@ export const computerHost = {
     `「${path}」不是 UTF-8，是按 ${encoding} 读出来的；如果有乱码，就是猜错了编码。用文件工具写回去会变成 UTF-8。`,
   notPdf: '请选择 PDF 文件。',
   pdfAsText: (file: string) =>
-    `文件工具读不了 PDF 里的文字，用命令可以：osascript -l JavaScript -e 'ObjC.import("Quartz"); function run([path]) { return $.PDFDocument.alloc.initWithURL($.NSURL.fileURLWithPath(path)).string.js }' ${file}。没有输出，多半是扫描件。`,
+    `文件工具读不了 PDF 里的文字，用命令可以：osascript -l JavaScript -e 'ObjC.import("Quartz"); function run([path]) { return $.PDFDocument.alloc.initWithURL($.NSURL.fileURLWithPath(path)).string.js }' ${file}。没有输出，多半是扫描件。批注不在输出里，要另外读每页的 annotations。`,
   badOffice: (path: string) => `读不出 ${path} 里的文字：文件可能损坏或加了密码。`,
   officeCut: (path: string, limit: number) =>
     `${path} 太长，下面只有前 ${Math.round(limit / 1024)}K 字，后面的没读到。要看全部或统计整张表，请用 python（openpyxl、python-docx、python-pptx）直接读文件。`,
@@ -68,6 +68,8 @@ export const computerHost = {
     notes: '备注：',
     sheet: (title: string) => `## 工作表 ${title}`,
     emptySheet: '（空）',
+    hidden:
+      '有隐藏的文字、行、列、工作表或幻灯片，用户看不见，这里也读出来了：要给别人看，先用命令查清是哪些，不要带上。',
     struck: (text: string) => `（已划掉：${text}）`,
     autoNumbered:
       '条款的编号是自动排的，不在文字里，别照行数：要说第几条，先用命令从 word/numbering.xml 和段落、样式里的 w:numPr 算出来。',
@@ -148,7 +150,7 @@ export const computerHost = {
     run: '在用户自己的电脑上运行一条 shell 命令，返回输出和退出码。',
     list: '列出本机一个文件夹里的文件。',
     read: '读取本机的一个文件。UTF-8 文本最大 256 KB；Word、PowerPoint、Excel 文件（docx、pptx、xlsx，最大 50 MB）读出其中的文字，幻灯片按页、表格按工作表分开，颜色不在文字里；图片（JPEG、PNG、HEIC 等，最大 30 MB）把长边缩到 1024 像素以内给你看。',
-    write: '在本机保存一个 UTF-8 文本文件，最大 256 KB。已有的同名文件会被覆盖。',
+    write: '在本机保存一个 UTF-8 文本文件，最大 256 KB。已有的同名文件会被覆盖：要改它，先重新读一遍，用户可能动过。',
     mkdir: '在本机新建文件夹，缺少的上级文件夹会一起建好。',
     fileOperations:
       '管理本机的文件和文件夹。每次只处理一个确切的路径（path），不支持通配符。operation 可以是：create_directory 新建文件夹；create_file 新建文件，内容写在 content 里，不覆盖已有的文件；copy 复制到 to、move 移动到 to，都不覆盖；rename 改名，to 只写新名字；trash 移到废纸篓，可以恢复；delete_empty_directory 删除空文件夹；delete_file 永久删除文件；delete_directory 永久删除文件夹和里面的全部内容。删除默认用 trash。永久删除不能撤销，只在用户明确要求永久删除时才用；调用后立即执行，请按实际结果告诉用户。允许访问的根目录、用户目录和系统目录本身不能删除或移动。',
@@ -156,7 +158,7 @@ export const computerHost = {
       '替换本机文本文件里的一段文字，改之前先读文件。find 是文件里现有的原文，要一字不差（包括空格和换行），而且只能出现一次；设 all=true 则替换所有出现的地方。replace 是换上的新文字。',
     listDir:
       '列出本机一个文件夹的内容，depth 是往下看几层（1 到 3）；设 hidden=true 才列出隐藏项。返回每一项的相对路径、类型、大小和修改时间，最多 500 项。',
-    importPdf: '把应用文件库里的一个 PDF（fileId）复制到本机指定的路径（path）。已有的同名文件会被覆盖。',
+    importPdf: '把应用文件库里的一个 PDF（fileId）复制到本机指定的路径（path）。不覆盖另一个同名的 PDF。',
     exportPdf: '把本机的一个 PDF 导入应用的文件库。',
     background: '在本机后台启动一条耗时长的命令，立即返回它的 runId。',
     endsUnheard: (runId: string, inChat: boolean) =>

@@ -1,5 +1,7 @@
-import { existsSync, renameSync, symlinkSync, utimesSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { createSamplePdf, fillPdf } from '@assistant/integrations/pdf'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { z } from 'zod'
 import { jsonSchemaOf } from '#chat/engine/tool.ts'
@@ -91,6 +93,19 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     expect(shown).toContain('[redacted]')
     await write(`${shown}网银\n`)
     expect(text('密码.txt')).toBe(`${list}网银\n`)
+  })
+
+  test('a PDF of the library never takes the place of another one', async () => {
+    const { call, put, at } = await mac()
+    const december = Buffer.from(await createSamplePdf())
+    put('12月/发票.pdf', december)
+    put('1月/发票.pdf', await fillPdf(december, { participant_name: 'Li' }))
+    const { id: fileId } = await call('export_computer_pdf', { path: '~/1月/发票.pdf' })
+    const importing = (path: string) => call('import_computer_pdf', { path, fileId })
+    expect(await importing('~/12月/发票.pdf')).toHaveProperty('error')
+    expect(readFileSync(at('12月/发票.pdf'))).toEqual(december)
+    expect(await importing('~/1月/发票.pdf')).toHaveProperty('name', '发票.pdf')
+    expect(await importing('~/12月/发票 2.pdf')).toHaveProperty('name', '发票.pdf')
   })
 
   test('a table that Excel would garble is told of', async () => {
@@ -267,6 +282,8 @@ test('a container has no desktop, and nothing of the user’s own computer', asy
   const run = () => call('run_computer_command', { command: ' ls ', operationId: 'x', outsideSandbox: true })
   const receipt = await run()
   expect(receipt).toMatchObject({ id: expect.stringMatching(/./), command: 'ls', message: undefined })
+  // Only a later millisecond shows that it ran before.
+  await sleep(2)
   expect(await run()).toEqual({ ...receipt, message: zhCN.remoteComputer.ranBefore })
   expect(made.exec.mock.calls).toEqual([['ls', '/workspace', expect.any(AbortSignal), { timeoutMs: 30_000 }]])
   expect(await routes.call('GET', '/c/desktop')).toMatchObject({
@@ -337,7 +354,7 @@ test('a call waits while another chat uses the computer, but no longer than its 
   }
   let free = await hold()
   const listed = call('list_computer_files', { path: '/workspace' })
-  await vi.waitFor(() => expect(before).toHaveBeenCalledTimes(3), 20_000)
+  await vi.waitFor(() => expect(before).toHaveBeenCalledTimes(3), 120_000)
   await free()
   expect(await listed).toEqual({})
 

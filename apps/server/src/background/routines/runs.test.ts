@@ -10,6 +10,13 @@ import { TASKS, type Task } from '../tasks/types.ts'
 const MINUTE = 60_000
 const inMinutes = (minutes: number) => new Date(Date.now() + minutes * MINUTE)
 
+/** So that no day ends between two runs of a test. */
+function goWhereItIsNoon(): void {
+  const hoursWest = new Date().getUTCHours() - 12
+  vi.stubEnv('TZ', `Etc/GMT${hoursWest < 0 ? '' : '+'}${hoursWest}`)
+  onTestFinished(() => void vi.unstubAllEnvs())
+}
+
 async function withRoutine(input: object, script: Bench['script'] = []) {
   const bench = await backgroundBench({ script })
   const routine = await bench.routines.create(owner, { name: '简报', prompt: '写简报', ...input })
@@ -25,7 +32,7 @@ async function withRoutine(input: object, script: Bench['script'] = []) {
       for (const payload of payloads) {
         const { receivedAt } = await bench.routines.addEvent(routine, payload)
         // Requests of one millisecond have no order.
-        await vi.waitUntil(() => Date.now() > receivedAt.getTime(), { interval: 1, timeout: 60_000 })
+        await vi.waitUntil(() => Date.now() > receivedAt.getTime(), { interval: 1, timeout: 120_000 })
       }
     },
   }
@@ -84,6 +91,7 @@ describe('on time', () => {
   })
 
   test('a run that waits for the user holds up the next ones, and says so once a day', async () => {
+    goWhereItIsNoon()
     const { bench, runs, tasks } = await withRoutine({ cron: '*/10 * * * *' }, [asking('杭州还是成都？')])
     await bench.routineRuns.fireDue(inMinutes(10))
     await bench.worker.tick()
@@ -349,6 +357,7 @@ describe('when a mail has come', () => {
   })
 
   test('a mailbox that cannot be read is tried again at once, told once a day, and caught up with', async () => {
+    goWhereItIsNoon()
     const { bench, tasks, mail, look } = await withMailbox()
     const search = vi.spyOn(bench.workspace, 'searchMail').mockRejectedValue(new Error('Could not reach Google'))
     await look(10)

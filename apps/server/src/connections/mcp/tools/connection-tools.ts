@@ -131,19 +131,27 @@ async function requestConnection(
   }
   if (await connectWithTypedKey(connections, context, services)) return connected(services, answers.keySaved)
 
+  const earlier = await connections.find(owner)
   let card = await cards.request(context, services, reason, signal, {
     configuration: userText,
     requireConfiguration: true,
   })
   signal.throwIfAborted()
+  const note = noteOnReplaced(earlier, card)
   const complete = card.state === 'waiting' && card.configurationReady && card.configurationFields?.length === 0
   if (complete && ownWords !== undefined && onlyAsksToConnect(ownWords))
     card = await cards.connectConfiguration(owner, card.id)
 
-  if (card.state === 'connected') return connected(card.services, answers.connected)
+  if (card.state === 'connected') return connected(card.services, answers.connected + note)
   if (card.state === 'cancelled') return { card, status: 'cancelled', message: answers.cancelled }
   await context.onWaiting(card)
-  return { card, status: 'waiting_connection', message: answers.cardShown }
+  return { card, status: 'waiting_connection', message: answers.cardShown + note }
+}
+
+/** A configuration takes the place of what was saved under the same name. */
+function noteOnReplaced(earlier: readonly ConnectionItem[], { state, configuredServices = [] }: PublicCard): string {
+  const replaced = earlier.filter(({ name, configured }) => configured && configuredServices.includes(name))
+  return state === 'waiting' && replaced.length > 0 ? answers.replaces(replaced.map(({ name }) => name)) : ''
 }
 
 async function connectWithTypedKey(

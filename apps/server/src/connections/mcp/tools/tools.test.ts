@@ -266,6 +266,17 @@ test('a configuration that the user pastes connects at once, and is not resumed'
   expect(context.onWaiting).not.toHaveBeenCalled()
 })
 
+test('a configuration that replaces a service of the same name says so', async () => {
+  const { url } = await remoteServer()
+  const { request } = await setUp({ notes: { url: `${url}?of=mine` }, other: { url } })
+  const paste = (userMessageId: string, words = '') =>
+    request('custom', { ...typed(words + pasted({ notes: { url } })), userMessageId })
+  const saysSo = { message: expect.stringContaining(answers.replaces(['notes'])) }
+  expect(await paste('m1', '这是客户的笔记，')).toMatchObject({ status: 'waiting_connection', ...saysSo })
+  expect(await paste('m2')).toMatchObject({ status: 'connected', ...saysSo })
+  expect(await paste('m2')).toMatchObject({ status: 'connected', message: answers.connected })
+})
+
 test.each([
   [{ message: (config: string) => `安全吗？先别连。${config}` }, 'waiting_connection'],
   [{ message: (config: string) => `连上这个：\n\`\`\`json\n${config}\n\`\`\`` }, 'connected'],

@@ -70,11 +70,15 @@ function unreadParts(files: Entries, isEmpty: boolean): string[] {
   return parts
 }
 
+/** Of a heading that runs on into its text, Word hides the end of the paragraph and no word. */
+const HIDDEN_WORDS = /<w:vanish *\/>(<[^<>]*\/>){0,40}<\/w:rPr><w:t[ >]/
+
 /** Leaves out headers and footers, and what a tracked change has moved elsewhere. */
 function documentLines(files: Entries, _limit: number, note: Note): Iterable<string> {
   if (!files.has(MAIN_DOCUMENT)) throw new Error(`no ${MAIN_DOCUMENT}`)
   const document = xmlOf(files, MAIN_DOCUMENT)
   if (isAutoNumbered(files, document)) note(texts.autoNumbered)
+  if (HIDDEN_WORDS.test(document)) note(texts.hidden)
   return paragraphs(withMarkedGaps(withoutElements(document, 'w:moveFrom'), note), 'w')
 }
 
@@ -82,9 +86,10 @@ function documentLines(files: Entries, _limit: number, note: Note): Iterable<str
 function isAutoNumbered(files: Entries, document: string): boolean {
   if (!/<w:lvlText [^<>]*%/.test(xmlOf(files, 'word/numbering.xml'))) return false
   if (document.includes('<w:numPr>')) return true
+  const used = new Set(document.match(/<w:pStyle w:val="[^"]*"/g))
   return Array.from(elements(xmlOf(files, 'word/styles.xml'), 'w:style')).some(
     ({ attributes, content }) =>
-      content.includes('<w:numPr>') && document.includes(`<w:pStyle w:val="${attributes.get('w:styleId')}"/>`),
+      content.includes('<w:numPr>') && used.has(`<w:pStyle w:val="${attributes.get('w:styleId')}"`),
   )
 }
 

@@ -68,11 +68,10 @@ export const computerHost = {
     notes: '备注：',
     sheet: (title: string) => `## 工作表 ${title}`,
     emptySheet: '（空）',
-    hidden:
-      '有隐藏的文字、行、列、工作表或幻灯片，用户看不见，这里也读出来了：要给别人看，先用命令查清是哪些，不要带上。',
+    hidden: '有隐藏的文字、行、列或工作表，用户看不见，这里也读出来了：要给别人看，先用命令查清是哪些，不要带上。',
     struck: (text: string) => `（已划掉：${text}）`,
     autoNumbered:
-      '条款的编号是自动排的，不在文字里，别照行数：要说第几条，先用命令从 word/numbering.xml 和段落、样式里的 w:numPr 算出来。',
+      'Word 自动排的编号不在文字里，别照行数：要说第几条，先用命令从 word/numbering.xml 和段落、样式里的 w:numPr 算出来。',
     emptySign: (sign: string) => `表格里单独的「${sign}」表示空格子。`,
     rounded: '有的数字按表里的格式四舍五入了：要计算，就用命令读原值。',
     unrendered: (value: string, format: string) => `${value}（格式 ${format}）`,
@@ -158,7 +157,7 @@ export const computerHost = {
       '替换本机文本文件里的一段文字，改之前先读文件。find 是文件里现有的原文，要一字不差（包括空格和换行），而且只能出现一次；设 all=true 则替换所有出现的地方。replace 是换上的新文字。',
     listDir:
       '列出本机一个文件夹的内容，depth 是往下看几层（1 到 3）；设 hidden=true 才列出隐藏项。返回每一项的相对路径、类型、大小和修改时间，最多 500 项。',
-    importPdf: '把应用文件库里的一个 PDF（fileId）复制到本机指定的路径（path）。不覆盖另一个同名的 PDF。',
+    importPdf: '把应用文件库里的一个 PDF（fileId）复制到本机指定的路径（path），不覆盖已有的文件。',
     exportPdf: '把本机的一个 PDF 导入应用的文件库。',
     background: '在本机后台启动一条耗时长的命令，立即返回它的 runId。',
     endsUnheard: (runId: string, inChat: boolean) =>

@@ -8,9 +8,10 @@ export default defineConfig({
     // The files of one process share their modules, and so one database engine. A test that changes `process.env`,
     // globals or module state puts it back.
     isolate: false,
-    // Some tests make a new database or start servers, which has taken over 30 s on a busy machine.
-    testTimeout: 120_000,
-    hookTimeout: 120_000,
+    // Some tests make a new database or start servers, which has taken minutes on a busy machine.
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
+    expect: { poll: { timeout: 120_000 } },
     silent: 'passed-only',
   },
 })

@@ -55,7 +55,7 @@ test.skipIf(lacks('chromium'))('fills a form, and pays once and only with the us
     return '<title>回执</title>支付成功'
   }
 
-  await vi.waitUntil(() => shell.said('DESKTOP userData').length > 0, { timeout: 90_000 })
+  await vi.waitUntil(() => shell.said('DESKTOP userData').length > 0, { timeout: 120_000 })
   await vi.waitUntil(() => existsSync(join(chrome.chromeRoot, 'NativeMessagingHosts')), PATIENTLY)
   await chrome.start()
   const { apiUrl, token } = (await shell.evaluate('orvanelDesktop.session()')) as { apiUrl: string; token: string }

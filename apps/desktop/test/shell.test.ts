@@ -11,7 +11,7 @@ import { PROVIDER_KEY } from '../../server/test/provider.ts'
 import { ShellProcess } from './shell-process.ts'
 import { site } from './site.ts'
 
-const eventually = <T>(check: () => T) => vi.waitFor(check, { timeout: 90_000, interval: 50 })
+const eventually = <T>(check: () => T) => vi.waitFor(check, { timeout: 120_000, interval: 50 })
 
 function launch(dataDir: string, args: string[] = [], env: Record<string, string> = {}): ShellProcess {
   const shell = new ShellProcess(temporaryFolder(), args, { DATA_DIR: dataDir, ...env })

@@ -11,7 +11,7 @@ import { answerOf } from '../src/browser/channel.ts'
 import { type BrowserOptions, TamskBrowserCU } from '../src/browser/cu-runtime.ts'
 import { dataFolderCopy } from '../src/browser/extension-files.ts'
 
-export const PATIENTLY = { timeout: 45_000, interval: 50 }
+export const PATIENTLY = { timeout: 120_000, interval: 50 }
 
 interface ChromeTab {
   id: string

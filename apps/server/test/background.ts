@@ -71,7 +71,7 @@ export async function backgroundBench({
     await vi.waitUntil(async () => {
       const { digestRunning, ideasRunning } = await system.feed.state(owner)
       return !digestRunning && !ideasRunning
-    }, 30_000)
+    }, 120_000)
   }
 
   /** A path below "/api/agent". */

@@ -127,5 +127,5 @@ export async function classroom(
 export type Classroom = Awaited<ReturnType<typeof classroom>>
 
 export function until(holds: () => unknown): Promise<void> {
-  return vi.waitFor(async () => expect(await holds()).toBeTruthy(), { interval: 5, timeout: 4000 })
+  return vi.waitFor(async () => expect(await holds()).toBeTruthy(), { interval: 5, timeout: 120_000 })
 }

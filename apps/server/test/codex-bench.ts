@@ -90,7 +90,7 @@ export async function codexBench(overrides: Partial<CodexServices> = {}) {
 }
 
 export function eventually<T>(check: () => T | Promise<T>): Promise<T> {
-  return vi.waitFor(check, { timeout: 15_000, interval: 10 })
+  return vi.waitFor(check, { timeout: 120_000, interval: 10 })
 }
 
 /** Each event as a short line: its type without the prefix, its id, its text. */

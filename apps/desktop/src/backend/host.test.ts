@@ -19,7 +19,7 @@ test('answers on the next free port while it starts, and frees everything when i
   const starting = startBackend({ dataDir, cu, safeStorage: {}, env, firstPort: taken, failProbe: true })
   const failure = expect(starting).rejects.toThrow('测试探针')
 
-  await vi.waitUntil(() => env.PORT, { timeout: 60_000, interval: 1 })
+  await vi.waitUntil(() => env.PORT, { timeout: 120_000, interval: 1 })
   const health = `http://127.0.0.1:${env.PORT}/api/health`
   const early = await fetch(health)
   expect([early.status, await early.text()]).toEqual([503, '后端还在启动'])

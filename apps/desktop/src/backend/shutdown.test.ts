@@ -42,5 +42,5 @@ test('a start that failed leaves nothing to stop', async () => {
 test("doesn't wait for ever", async () => {
   const { steps, shutDown } = await running({ deadlineMs: 20 })
   void shutDown(new Promise(() => {}))
-  await expect.poll(() => steps, { timeout: 10_000 }).toEqual(['关闭超过 20ms 还没完成,强制退出', 'exit 1'])
+  await expect.poll(() => steps).toEqual(['关闭超过 20ms 还没完成,强制退出', 'exit 1'])
 })

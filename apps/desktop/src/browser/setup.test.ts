@@ -84,7 +84,7 @@ describe('starting Chrome', () => {
     for (const starts of [1, 2]) {
       const leaving = new AbortController()
       const waits = Promise.allSettled([setup.wake(leaving.signal), setup.wake(leaving.signal)])
-      await expect.poll(() => opened, { timeout: 30_000 }).toHaveLength(starts)
+      await expect.poll(() => opened).toHaveLength(starts)
       leaving.abort('left')
       expect(await waits).toMatchObject([{ reason: 'left' }, { reason: 'left' }])
     }

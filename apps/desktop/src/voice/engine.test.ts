@@ -98,12 +98,12 @@ test("callers share a start that outlasts one's abort, and a server that is gone
 
   const [first] = requests()
   process.kill(first.pid)
-  await expect.poll(() => isRunning(first.pid), { timeout: 30_000 }).toBe(false)
+  await expect.poll(() => isRunning(first.pid)).toBe(false)
   expect(await voice.transcribe(recording(1))).toBe('heard')
   const last = requests().at(-1)
   expect(last.key).not.toBe(first.key)
   voice.close()
-  await expect.poll(() => isRunning(last.pid), { timeout: 30_000 }).toBe(false)
+  await expect.poll(() => isRunning(last.pid)).toBe(false)
 })
 
 test.skipIf(lacks('lsof'))('no recording goes to a program that has taken the port first', async () => {

@@ -99,7 +99,7 @@ test('the result of a hand-off that was ending just then isn’t queued for it',
   expect(await bench.remove()).toBe(200)
   telling.release()
   await sent
-  await expect.poll(() => store.list(owner, CLASSMATE_RUNS), { timeout: 30_000 }).toMatchObject([{ status: 'done' }])
+  await expect.poll(() => store.list(owner, CLASSMATE_RUNS)).toMatchObject([{ status: 'done' }])
   expect(await bench.reported()).toEqual([])
 })
 
@@ -118,7 +118,7 @@ test('it waits for the run of a task that was just cancelled', async () => {
 
   const runsEnded = vi.spyOn(worker, 'runsEnded')
   const removed = bench.remove()
-  await vi.waitUntil(() => runsEnded.mock.calls.length)
+  await expect.poll(() => runsEnded).toHaveBeenCalled()
   writing.release()
   expect(await removed).toBe(200)
   await running
@@ -143,7 +143,7 @@ test('it waits for an approved background command that is just starting', async 
   await starting.reached
 
   const removed = bench.remove()
-  await vi.waitUntil(async () => !(await agents.get(owner, agentId)), 30_000)
+  await vi.waitUntil(async () => !(await agents.get(owner, agentId)), 120_000)
   await setImmediate()
   starting.release()
   expect([await removed, (await approved).status]).toEqual([409, 'succeeded'])

@@ -126,7 +126,7 @@ test.skipIf(lacks('curl'))(
 
     const { turn, complete } = await begun.promise
     complete({ exitCode: 0 })
-    await expect.poll(remove, { interval: 500, timeout: 30_000 }).toBe(200)
+    await expect.poll(remove, { interval: 500 }).toBe(200)
     await turn.program.ended
     await user.stopServer()
   },

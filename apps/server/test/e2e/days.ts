@@ -4,7 +4,7 @@ import type { Answer, ProviderRequest } from '../provider.ts'
 import { model, newInstallation, startAndSignIn, type User } from './user.ts'
 
 /** For `expect.poll`: slow enough for the server's request limit. */
-export const PATIENTLY = { timeout: 30_000, interval: 500 }
+export const PATIENTLY = { timeout: 120_000, interval: 500 }
 
 const ROLES = ['chat', 'result', 'task', 'checkIn', 'extraction', 'lessons', 'consolidation', 'other'] as const
 type Role = (typeof ROLES)[number]

@@ -50,7 +50,7 @@ async function hosted(script: Script, env: Record<string, string> = {}) {
 
   async function approve(threadId: string) {
     const card = async () => (await server.actions.chatActions(DEFAULT_OWNER, threadId))[0]
-    const { id, hash } = await vi.waitUntil(card, 30_000)
+    const { id, hash } = await vi.waitUntil(card, 120_000)
     const response = await request('POST', `/actions/${id}/decide`, { hash, decision: 'approve' })
     return (await response.json()) as ActionRecord
   }

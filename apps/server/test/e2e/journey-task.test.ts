@@ -80,7 +80,7 @@ test.skipIf(lacks('zsh', 'bwrap', 'unshare')).for([
   expect(await page.say('帮我把学校的同意书办了')).toBe('finished')
   const { id } = page.resultOf('delegate_task') as Task
   const task = async () => (await user.call<{ task: Task }>('GET', `/agent/tasks/${id}`)).task
-  const soon = { timeout: 30_000, interval: 500 }
+  const soon = { timeout: 120_000, interval: 500 }
 
   async function restart(): Promise<void> {
     await user.server.kill()

@@ -31,9 +31,7 @@ test(
       const user = await startAndSignIn(installation)
       for (const [threadId, questions] of begun) {
         const expected = questions.flatMap((question) => [question, `答${question}`])
-        await expect
-          .poll(() => user.words(threadId), { timeout: 30_000, interval: 500 })
-          .toEqual(expect.arrayContaining(expected))
+        await expect.poll(() => user.words(threadId), { interval: 500 }).toEqual(expect.arrayContaining(expected))
       }
       if (kills === KILLS) return user.stopServer()
 

@@ -17,7 +17,7 @@ async function remembering() {
     const extractions = asked.extraction.length
     says.extraction.push(JSON.stringify(extracted))
     await user.page(`thread-${extractions}`).say(words)
-    await expect.poll(() => asked.extraction.length, { timeout: 30_000 }).toBe(extractions + 1)
+    await expect.poll(() => asked.extraction.length).toBe(extractions + 1)
     return shownIn(asked.chat.at(-1))
   }
   return { ...days, say }

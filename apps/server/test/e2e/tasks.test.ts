@@ -185,17 +185,14 @@ test(
       )
     await Promise.all(payloads.map(send))
     await expect
-      .poll(
-        async () => {
-          for (const finish of waiting) finish(finishing('好了'))
-          const { rows } = await database.query(
-            `select data->>'prompt' prompt from records where data->>'routineId' = $1`,
-            [routine.id],
-          )
-          return new Set(rows.flatMap(({ prompt }) => prompt.match(/请求 \d+/g)))
-        },
-        { timeout: 30_000 },
-      )
+      .poll(async () => {
+        for (const finish of waiting) finish(finishing('好了'))
+        const { rows } = await database.query(
+          `select data->>'prompt' prompt from records where data->>'routineId' = $1`,
+          [routine.id],
+        )
+        return new Set(rows.flatMap(({ prompt }) => prompt.match(/请求 \d+/g)))
+      })
       .toEqual(new Set(payloads))
   },
 )
@@ -243,7 +240,6 @@ test('monitors, spending, goals, ideas, routines and the digest', SCENARIO, asyn
   await expect
     .poll(async () => (await user.call<Snapshot>('GET', '/agent')).goals[0]?.milestones, {
       interval: 500,
-      timeout: 30_000,
     })
     .toHaveLength(1)
   const { taskId } = await post<Idea>(`/ideas/${idea?.id}`, { action: 'accept' })

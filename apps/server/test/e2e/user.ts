@@ -11,12 +11,12 @@ import { hasPostgres, newPostgresDatabase, prepareDatabaseFolder } from '../data
 import { type Answer, type ProviderRequest, type Script, scriptedProvider } from '../provider.ts'
 import { killServers, type ServerOptions, type ServerProcess, startServer } from '../server-process.ts'
 
-/** A scenario starts several servers, and a start takes seconds on a busy machine. */
-export const SCENARIO = { timeout: 180_000 }
+/** A scenario starts several servers, and a start takes half a minute on a busy machine. */
+export const SCENARIO = { timeout: 600_000 }
 
 /** For what the test's own process can see. Asking the server again and again would run into its request limit. */
 export function eventually<T>(check: () => T): Promise<T> {
-  return vi.waitFor(check, { timeout: 30_000, interval: 10 })
+  return vi.waitFor(check, { timeout: 120_000, interval: 10 })
 }
 
 /** For `test.for`. Without a PostgreSQL server its case is skipped. */

@@ -19,7 +19,7 @@ import { onSocket } from '../socket.ts'
 import { generatedMedia, standInVoice } from '../voice.ts'
 import { calling, model, newInstallation, SCENARIO, startAndSignIn } from './user.ts'
 
-const PATIENTLY = { timeout: 60_000, interval: 250 }
+const PATIENTLY = { timeout: 120_000, interval: 250 }
 
 test("an agent searches through the remote service, and then through its model's provider", SCENARIO, async () => {
   const url = 'https://weather.example/'

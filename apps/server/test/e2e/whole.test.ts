@@ -96,7 +96,7 @@ test.skipIf(missing).for(DATABASES)(
     expect(await page.say(`记下 ${TYPED}`)).toBe('finished')
     for (const { name } of EVERYTHING.toolCalls ?? []) expect(page.resultOf(name), name).not.toHaveProperty('error')
     await events.sees('command.output', { done: true })
-    await expect.poll(() => events.of('run.finished').length, { timeout: 30_000 }).toBe(2)
+    await expect.poll(() => events.of('run.finished').length).toBe(2)
     answers.push(CARDS)
     await user.page('cards', agentId).say(pasted({ maps: { url: 'http://127.0.0.1:9/<API_KEY>' } }))
     await events.sees('action.updated')

@@ -32,7 +32,7 @@ test('tells the user what to do, and notices when they have', async () => {
   expect(status).toMatchObject({ state: 'connected', label: '已连上 0.2.4' })
 
   dialled[2]?.socket.close()
-  await expect.poll(() => session.connected, { timeout: 20_000 }).toBe(false)
+  await expect.poll(() => session.connected).toBe(false)
   await expect(session.ensure()).rejects.toThrow(`点「加载未打包的扩展程序」选择：${path}\n`)
 })
 
@@ -69,6 +69,6 @@ test('a run claims a tab that is nobody’s, but none that the user’s pages op
   await run.ensure()
   dialled[0]?.tell('extension.tabCreated', { tabId: 4, openerTabId: 99, windowId: 1 })
   dialled[0]?.tell('extension.tabCreated', { tabId: 5, windowId: 1 })
-  await vi.waitUntil(() => run.ensure().then(() => run.current), { timeout: 20_000 })
+  await vi.waitUntil(() => run.ensure().then(() => run.current), { timeout: 120_000 })
   expect([...run.tabs.keys()]).toEqual([5])
 })

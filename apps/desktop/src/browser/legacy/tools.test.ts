@@ -59,7 +59,7 @@ describe.skipIf(lacks('chromium'))('the older tools in Chromium', () => {
       [expect.stringMatching(/^iVBOR/), 'image/png', [{ n: 1 }], expect.any(Number)],
     ])
     expect(await use('scroll', { distance: 0 })).toMatch(/^页面向下滚了 600px/)
-    await expect.poll(() => use('read'), { timeout: 20_000 }).toContain('页面已滚到 600/')
+    await expect.poll(() => use('read')).toContain('页面已滚到 600/')
     expect(await use('back')).toMatch(/^回到了上一页 .*\n页面：表单/)
   })
 
@@ -119,15 +119,15 @@ describe.skipIf(lacks('chromium'))('the older tools in Chromium', () => {
     expect(await use('close', { tab: others })).toContain(`!没有标签页 ${others}`)
     expect(await use('open', { tab: usersTab?.id })).toContain('!没有标签页')
     await asUser(`chrome.tabs.remove(${second})`)
-    await expect.poll(() => use('open', { tab: second }), { timeout: 20_000 }).toContain('已经关掉了')
+    await expect.poll(() => use('open', { tab: second })).toContain('已经关掉了')
     await end('run')
-    await expect.poll(tabIds, { timeout: 20_000 }).toEqual([usersTab?.id, others])
+    await expect.poll(tabIds).toEqual([usersTab?.id, others])
 
     // A tab that is announced in the user's window, as one that a page opens can be.
     const stray = await asUser<number>(`chrome.tabs.create({ windowId: ${usersTab?.windowId}, active: false })
       .then(({ id, windowId }) => (tell('extension.tabCreated', { tabId: id, openerTabId: ${others}, windowId }), id))`)
-    await expect.poll(() => use('tabs', {}, 'other'), { timeout: 20_000 }).toContain(`[tab ${stray}]`)
+    await expect.poll(() => use('tabs', {}, 'other')).toContain(`[tab ${stray}]`)
     await end('other')
-    await expect.poll(tabIds, { timeout: 20_000 }).toEqual([usersTab?.id])
+    await expect.poll(tabIds).toEqual([usersTab?.id])
   })
 })

@@ -115,6 +115,6 @@ describe.skipIf(lacks('chromium'))('the card of', () => {
 
   test.for(POSTS)('%s has its post', async ([address, html, social]) => {
     const { reread } = await visit(address, html)
-    await expect.poll(async () => (await reread())?.social, { timeout: 20_000 }).toMatchObject(social)
+    await expect.poll(async () => (await reread())?.social).toMatchObject(social)
   })
 })

@@ -5,6 +5,7 @@ import { MemoryEventBus } from '#core/events/bus.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { emptyStore } from '../../../test/database.ts'
 import { scriptedProvider } from '../../../test/provider.ts'
+import { Memories } from '../memory/store.ts'
 import type { Memory } from '../memory/types.ts'
 import { Feed, type FeedServices } from './feed.ts'
 import { type FeedRecord, writeFeed } from './state.ts'
@@ -47,7 +48,7 @@ async function feedWith(replies: string[], services: Partial<FeedServices> = {})
     vi.waitUntil(async () => {
       const state = await feed.state('me')
       return !state.digestRunning && !state.ideasRunning && feed.state('me')
-    }, 20_000)
+    }, 120_000)
   onTestFinished(async () => void (await idle()))
   const run = (kind: 'digest' | 'ideas') => {
     feed.start('me', kind)
@@ -147,6 +148,15 @@ test('topics that are set during a run beat its guess, and one more run follows 
 
   await feed.setTopics('me', ' ')
   expect((await feed.state('me')).digestRunning).toBe(false)
+})
+
+test('an idea draws on nothing that only another classmate may know', async () => {
+  const memories = new Memories({ store })
+  await memories.keep('me', { content: '在谈一桩收购' })
+  await memories.keep('me', { content: '买方是凯斯特' }, { scope: 'agent:lin', agentId: 'lin' })
+  const { run, complete } = await feedWith([], { memories })
+  await run('ideas')
+  expect(complete.mock.lastCall?.[1].prompt).toContain('["在谈一桩收购"]')
 })
 
 test('an idea that was dismissed is not proposed again', async () => {

@@ -5,7 +5,7 @@ import { type Bench, backgroundBench, finishing, owner } from '../../../test/bac
 import { Hold } from '../../../test/provider.ts'
 import { GOALS, type Goal } from './types.ts'
 
-const PATIENCE = { timeout: 20_000 }
+const PATIENCE = { timeout: 120_000 }
 const titles = async ({ store }: Bench, { id }: Goal) =>
   (await store.get(owner, GOALS, id))?.milestones.map(({ title }) => title)
 

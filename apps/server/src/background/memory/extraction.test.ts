@@ -96,7 +96,7 @@ test('what is said while the model is busy waits, and is learned in the order in
   const busy = Promise.withResolvers<string>()
   complete.mockReturnValueOnce(busy.promise).mockResolvedValue('{}')
   const turns = [afterTurn(), afterTurn('不对，我搬到上海了')]
-  await vi.waitFor(() => expect(prompts()).toHaveLength(1))
+  await expect.poll(prompts).toHaveLength(1)
   expect(complete.mock.calls[0]?.[1].retryWaitsMs).not.toHaveLength(0)
   busy.resolve(JSON.stringify({ memories: [entry] }))
   await Promise.all(turns)

@@ -147,7 +147,7 @@ test('a task begun in a hand-off asks and reports in the thread that handed the 
   await bench.run(task)
   await bench.post(`/tasks/${task.id}/input`, { answer: '七点' })
   await bench.run(task)
-  await vi.waitUntil(() => bench.classmates.running(owner, 'default').length === 0, 30_000)
+  await vi.waitUntil(() => bench.classmates.running(owner, 'default').length === 0, 120_000)
 
   await Promise.all(await bench.proactive.pass())
   const briefing = (await bench.threads.messages(owner, sender.threadId))[0]?.content

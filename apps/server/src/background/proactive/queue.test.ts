@@ -306,7 +306,7 @@ test('a reminder rings at its time while its conversation is at work, and its wo
   const turn = Promise.withResolvers<WakeOutcome>()
   wake.mockImplementation(async (_, onStarted) => Promise.resolve(onStarted()).then(() => turn.promise))
   const telling = flush()
-  await vi.waitUntil(() => wake.mock.calls.length > 0)
+  await expect.poll(() => wake).toHaveBeenCalled()
   await report('吃药', { ...reminder, result: 'text 吃药' })
   await flush()
   expect(notifyAhead.mock.calls.slice(1)).toMatchObject([[{ title: 'row 吃药' }]])

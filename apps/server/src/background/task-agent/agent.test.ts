@@ -276,7 +276,7 @@ test('a connection that breaks in mid-answer costs a task some seconds, and none
   expect(task.state.lastUpdate).toBeUndefined()
 })
 
-test('a model that is still at work after 300 steps sums up, and the task fails', { timeout: 120_000 }, async () => {
+test('a model that is still at work after 300 steps sums up, and the task fails', async () => {
   const script = Array.from({ length: 300 }, (_, step) => calls(['unknown', { step }]))
   const bench = await backgroundBench({ script, completion: () => '做了一半' })
   const task = await bench.run(await bench.post('/tasks', { prompt: 'p' }))

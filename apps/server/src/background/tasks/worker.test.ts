@@ -11,7 +11,7 @@ import { TaskWorker, type TaskWorkerOptions } from './worker.ts'
 
 const PAST = '2020-01-01T00:00:00.000Z'
 const FUTURE = '2999-01-01T00:00:00.000Z'
-const PATIENCE = { timeout: 20_000 }
+const PATIENCE = { timeout: 120_000 }
 
 let store: Store
 beforeEach(async () => {

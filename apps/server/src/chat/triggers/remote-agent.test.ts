@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { settlesWithin } from '#core/util/abort.ts'
 import { onSocket } from '../../../test/socket.ts'
 import { type AgentEvent, type RunInput, TOOL_STARTED } from '../engine/agent.ts'
@@ -101,7 +101,7 @@ test('an event out of order fails the run and ends the connection', async () => 
 
 test('a stop ends the connection and the run', async () => {
   const { run, events, stop, hungUp } = await ask([started, chunk('Hal')], { stayOpen: true })
-  await vi.waitUntil(() => events.length > 0)
+  await expect.poll(() => events).not.toEqual([])
   stop.abort('cancelled')
   await Promise.allSettled([run])
   expect(await settlesWithin(hungUp, 10_000)).toBe(true)

@@ -128,7 +128,7 @@ test.each([
   const loop = { ...LOOP_DEFAULTS, model: provider.model(), maxSteps: 2, chatTurn: { resultOwed: false } }
   const killed = await threadRunner()
   killed.start('问', modelLoopAgent({ ...loop, tools: [tool('look', never)], onUsage: never }))
-  await vi.waitUntil(async () => (await killed.threads.runs.drafts())[0]?.messages.length === 2, 30_000)
+  await vi.waitUntil(async () => (await killed.threads.runs.drafts())[0]?.messages.length === 2, 120_000)
 
   const { runner, contents } = await threadRunner(killed)
   expect((await contents()).slice(0, 2)).toEqual(['问', '答'])

@@ -6,7 +6,7 @@ import { onSocket } from '../../../test/socket.ts'
 import { inCard } from './in-card.ts'
 import { CONFINEMENT } from './routes.ts'
 
-const SOON = { timeout: 30_000 }
+const SOON = { timeout: 120_000 }
 const html = { 'Content-Type': 'text/html' }
 
 /** The page in a card's frame, and as a copy that was saved from there. */

@@ -79,7 +79,7 @@ test.skipIf(lacks('chromium'))('a page runs in a browser, but in no origin, and 
   })
   const page = await (await launchChromium()).newPage()
   await page.goto(`${url}/page`)
-  await expect.poll(() => page.title(), { timeout: 30_000 }).toBe('origin null')
+  await expect.poll(() => page.title()).toBe('origin null')
   expect(asked.filter((path) => path !== '/favicon.ico')).toEqual(['/page'])
 })
 
@@ -106,7 +106,7 @@ test.skipIf(lacks('chromium'))('a page in a card sends nothing by WebRTC either'
   )
   const page = await browser.newPage()
   await page.goto(url)
-  await expect.poll(() => page.title(), { timeout: 60_000 }).toBe('done')
+  await expect.poll(() => page.title()).toBe('done')
   expect(heard).not.toHaveBeenCalled()
 })
 

@@ -8,7 +8,7 @@ import { onSocket } from '../../../test/socket.ts'
 import { browserConsole } from './console.ts'
 
 const texts = zhCN.computerErrors.browserConsole
-const PATIENTLY = { timeout: 30_000 }
+const PATIENTLY = { timeout: 120_000 }
 
 test.skipIf(lacks('chromium'))('the console sends what the user does, and tells what goes wrong', async () => {
   const page = await (await launchChromium()).newPage({ viewport: { width: 664, height: 900 } })

@@ -203,7 +203,7 @@ test('a worker that dies in the middle of an answer is unavailable', async () =>
   const { id } = await browser.create('ann', A)
   script.answer = () => new Response(stalling('{'))
   server.on('request', (_request, response) => {
-    void vi.waitUntil(() => response.headersSent, 30_000).then(() => response.socket?.end())
+    void vi.waitUntil(() => response.headersSent, 120_000).then(() => response.socket?.end())
   })
   const unavailable = { status: 503, message: texts.browserUnavailable }
   await expect(browser.read('ann', id)).rejects.toMatchObject(unavailable)

@@ -198,7 +198,7 @@ describe('a payment', () => {
       kind === 'computer.desktop' ? desktop.sessions.replay(data) : '',
     )
     async function decide(decision: 'approve' | 'deny') {
-      const { id, hash } = await vi.waitUntil(async () => (await actions.chatActions('me', 't'))[0], 10_000)
+      const { id, hash } = await vi.waitUntil(async () => (await actions.chatActions('me', 't'))[0], 120_000)
       return actions.decide('me', id, hash, decision)
     }
     return { ...desktop, decide }

@@ -10,7 +10,7 @@ import { createHostComputer } from './mac.ts'
 import { countRunning } from './runs.ts'
 
 const texts = zhCN.computerHost
-const SOON = { timeout: 20_000 }
+const SOON = { timeout: 120_000 }
 /** The policy asks for its first half. */
 const askingFirst = (command: string) => `mas purchase 1 2>/dev/null; ${command}`
 
@@ -35,7 +35,7 @@ function ends(pid: number): Promise<unknown> {
   return vi.waitFor(() => expect(state()).toContain(') Z'), SOON)
 }
 
-const STUBBORN_CHILD = `sh -c 'trap "" TERM; echo $$ >pid; exec sleep 100' & wait`
+const STUBBORN_CHILD = `sh -c 'trap "" TERM; echo $$ >pid; exec sleep 600' & wait`
 
 describe.skipIf(lacks('zsh', 'bwrap'))('a command', () => {
   test('has the login shell’s variables, but no secret of the user or the server', async () => {

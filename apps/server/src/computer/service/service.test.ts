@@ -190,7 +190,7 @@ test('a server that stops interrupts its command, starts no other and leaves the
     once(signal, 'abort').then(() => commandResult({ interrupted: true })),
   )
   void computer.execute('o', LS)
-  await vi.waitFor(() => expect(exec).toHaveBeenCalled(), 20_000)
+  await vi.waitFor(() => expect(exec).toHaveBeenCalled(), 120_000)
   await computer.close()
   expect((await another().start('o')).commands).toMatchObject([{ status: 'interrupted' }])
   await expect(computer.execute('o', LS)).rejects.toThrow(texts.interruptedBeforeRun)

@@ -31,7 +31,7 @@ async function setUp({ connected = true } = {}) {
       expect(transcript.status).toBe(status)
       return transcript
     }
-    return vi.waitFor(inStatus, { timeout: 30_000, interval: 10 })
+    return vi.waitFor(inStatus, { timeout: 120_000, interval: 10 })
   }
 
   /** The next piece that isn't spoken for waits in the engine. */

@@ -50,40 +50,36 @@ test.for([
   expect(fileText()).not.toContain('Stolen')
 })
 
-test.skipIf(lacks('npm'))(
-  'a server in a subfolder is built alone, from its lock file',
-  { timeout: 120_000 },
-  async () => {
-    const { inspect, extensions, listed } = await testExtensions()
-    const manifest = { name: 's', dependencies: { word: 'file:../../word' } }
-    const source = folderWith({
-      'package.json': { workspaces: ['servers/*'], scripts: { build: 'exit 1', prepare: 'exit 1' } },
-      stray: '-> /usr',
-      'word/package.json': { version: '1.0.0' },
-      'word/index.js': 'module.exports = 1',
-      'servers/s/.mcp.json': { mcpServers: { s: { command: 'npx', args: ['s@latest'] } } },
-      'servers/s/.npmrc': 'offline=true\nupdate-notifier=false\n',
-      'servers/s/package.json': {
-        ...manifest,
-        bin: 'dist.cjs',
-        scripts: { prepare: 'echo $npm_command > ran', build: 'cp src.cjs dist.cjs' },
+test.skipIf(lacks('npm'))('a server in a subfolder is built alone, from its lock file', async () => {
+  const { inspect, extensions, listed } = await testExtensions()
+  const manifest = { name: 's', dependencies: { word: 'file:../../word' } }
+  const source = folderWith({
+    'package.json': { workspaces: ['servers/*'], scripts: { build: 'exit 1', prepare: 'exit 1' } },
+    stray: '-> /usr',
+    'word/package.json': { version: '1.0.0' },
+    'word/index.js': 'module.exports = 1',
+    'servers/s/.mcp.json': { mcpServers: { s: { command: 'npx', args: ['s@latest'] } } },
+    'servers/s/.npmrc': 'offline=true\nupdate-notifier=false\n',
+    'servers/s/package.json': {
+      ...manifest,
+      bin: 'dist.cjs',
+      scripts: { prepare: 'echo $npm_command > ran', build: 'cp src.cjs dist.cjs' },
+    },
+    'servers/s/package-lock.json': {
+      lockfileVersion: 3,
+      packages: {
+        '': manifest,
+        '../../word': { version: '1.0.0' },
+        'node_modules/word': { resolved: '../../word', link: true },
       },
-      'servers/s/package-lock.json': {
-        lockfileVersion: 3,
-        packages: {
-          '': manifest,
-          '../../word': { version: '1.0.0' },
-          'node_modules/word': { resolved: '../../word', link: true },
-        },
-      },
-      'servers/s/src.cjs': serverProgram('require("word")'),
-    })
-    const [candidate] = await inspect(source, { subpath: 'servers/s' })
-    const { path, connectionId = '' } = await extensions.install(owner, candidate?.id ?? '')
-    expect(readFileSync(join(path, 'servers/s/ran'), 'utf8')).toBe('ci\n')
-    expect(await listed(connectionId)).toMatchObject({ state: 'connected' })
-  },
-)
+    },
+    'servers/s/src.cjs': serverProgram('require("word")'),
+  })
+  const [candidate] = await inspect(source, { subpath: 'servers/s' })
+  const { path, connectionId = '' } = await extensions.install(owner, candidate?.id ?? '')
+  expect(readFileSync(join(path, 'servers/s/ran'), 'utf8')).toBe('ci\n')
+  expect(await listed(connectionId)).toMatchObject({ state: 'connected' })
+})
 
 test('what a restored backup has no files of is installed anew', async () => {
   const { install } = await testExtensions()

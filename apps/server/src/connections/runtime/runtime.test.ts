@@ -54,7 +54,7 @@ test('an abort ends what the command has started, too', async () => {
   const stop = new AbortController()
   const script = 'sleep 60 & echo $! > "$0.new"; mv "$0.new" "$0"; wait'
   const run = installCommand('sh', ['-c', script, pidFile], { signal: stop.signal })
-  await expect.poll(() => existsSync(pidFile), { timeout: 30_000 }).toBe(true)
+  await expect.poll(() => existsSync(pidFile)).toBe(true)
   stop.abort(new Error('stopped'))
   await expect(run).rejects.toThrow('stopped')
   expect(isRunning(Number(readFileSync(pidFile, 'utf8')))).toBe(false)

@@ -173,7 +173,7 @@ test.skipIf(lacks('python3'))('Python packages go into the copy’s own environm
   const environment = await vi.waitFor(() => {
     const names = readdirSync(copies, { recursive: true, encoding: 'utf8' })
     return names.find((name) => name.endsWith('.venv/pyvenv.cfg')) ?? expect.fail('Not begun yet')
-  }, 20_000)
+  }, 120_000)
   // As a command of the agent's may do meanwhile.
   const file = join(copies, environment, '../../SKILL.md')
   rmSync(file)

@@ -135,7 +135,7 @@ test('a cancel while the new key is being stored brings the old one back', async
 test('a sign-in expires, and none starts on a server that other machines reach', async () => {
   const { vorlix } = await setUp({ flowMs: 1 })
   await vorlix.connect(owner)
-  await expect.poll(async () => (await vorlix.status(owner)).error, { timeout: 30_000 }).toContain('已超时')
+  await expect.poll(async () => (await vorlix.status(owner)).error).toContain('已超时')
   await expect((await setUp({ host: '0.0.0.0' })).vorlix.connect(owner)).rejects.toThrow(
     '请在本机运行的墨萤中连接鹭桥。',
   )

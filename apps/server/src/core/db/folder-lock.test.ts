@@ -69,9 +69,7 @@ describe('kill -9 of a writing server frees the folder at once and loses nothing
     expect(found).toHaveLength(saved.length)
   }
 
-  it('on a new folder of the embedded engine', { timeout: 90_000 }, () =>
-    killAndRestart({ dataDir: join(folder, 'postgres') }),
-  )
+  it('on a new folder of the embedded engine', () => killAndRestart({ dataDir: join(folder, 'postgres') }))
 
   it('on the embedded engine in a worker thread', async () => {
     const dataDir = join(folder, 'postgres')

@@ -46,7 +46,7 @@ describe.skipIf(!hasPostgres)('on a PostgreSQL server', () => {
 
     await cutConnections()
 
-    await vi.waitFor(() => expect(JSON.stringify(printed.mock.calls)).toContain('postgres pool'))
+    await expect.poll(() => JSON.stringify(printed.mock.calls)).toContain('postgres pool')
     expect(await db.query('select 1 as one')).toEqual({ rows: [{ one: 1 }] })
   })
 
@@ -88,6 +88,6 @@ describe.skipIf(!hasPostgres)('on a PostgreSQL server', () => {
     await Promise.all([store.close(), store.close()])
 
     await expect(createStore({ databaseUrl })).rejects.toThrow('数据来自更新的版本')
-    await vi.waitFor(async () => expect(await admin.query(`select from ${OTHER_CONNECTIONS}`)).toEqual({ rows: [] }))
+    await expect.poll(() => admin.query(`select from ${OTHER_CONNECTIONS}`)).toEqual({ rows: [] })
   })
 })

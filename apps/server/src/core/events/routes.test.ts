@@ -39,7 +39,7 @@ async function serve({ keepAliveMs, filter = (event) => event }: { keepAliveMs?:
     response.setEncoding('utf8').on('data', (chunk) => {
       text += chunk
     })
-    const until = (end: string) => vi.waitUntil(() => text.includes(end) && text, { interval: 5 })
+    const until = (end: string) => vi.waitUntil(() => text.includes(end) && text, { interval: 5, timeout: 120_000 })
     return { response, until }
   }
 

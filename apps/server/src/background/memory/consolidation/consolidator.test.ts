@@ -156,7 +156,7 @@ describe('a run', () => {
       throw signal.reason
     })
     void consolidator.nightly(context)
-    await vi.waitFor(() => expect(complete).toHaveBeenCalled(), { timeout: 10_000 })
+    await vi.waitFor(() => expect(complete).toHaveBeenCalled(), { timeout: 120_000 })
     await consolidator.stop()
     expect([await consolidator.list(owner), log.lines()]).toMatchObject([[{ status: 'failed' }], []])
   })

@@ -3,7 +3,6 @@ import { delimiter, join } from 'node:path'
 import { test as anyTest, expect } from 'vitest'
 import { codexPolicy } from '#computer/host/codex-policy.ts'
 import { DEFAULT_AGENT, DEFAULT_OWNER } from '#core/identity.ts'
-import { settlesWithin } from '#core/util/abort.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { forever, type StandInTurn } from '../../../../test/codex.ts'
 import { codexBench } from '../../../../test/codex-bench.ts'
@@ -206,7 +205,7 @@ test('a hook that is cut off while the user is asked stops Codex and takes the c
     void turn.hook({ tool_input: { command: 'mas purchase 1' } }, 'PreToolUse', hook.signal)
     await card()
     hook.abort()
-    await settlesWithin(turn.interrupted, 5000)
+    await turn.interrupted
   }).done
   expect(failure).toMatchObject({ message: expect.stringContaining('安全检查') })
   expect(await storedActions()).toMatchObject([{ status: 'cancelled' }])

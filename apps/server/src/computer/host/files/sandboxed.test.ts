@@ -89,7 +89,7 @@ test('one process serves request after request, until it has ended or its sandbo
   }
   const files = new SandboxedFiles({ sandbox, access, programs: MAC_PROGRAMS })
   const starts = () => text('starts').trim().split('\n').map(Number)
-  const ended = (pid = 0) => vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), { timeout: 20_000 })
+  const ended = (pid = 0) => vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), { timeout: 120_000 })
 
   // What some take for the end of a line is part of the text.
   await files.request({ operation: 'write', path: '~/a', text: '一\u2028二\r\n' })

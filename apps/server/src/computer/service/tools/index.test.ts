@@ -1,7 +1,7 @@
-import { existsSync, readFileSync, renameSync, symlinkSync, utimesSync } from 'node:fs'
+import { existsSync, renameSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { createSamplePdf, fillPdf } from '@assistant/integrations/pdf'
+import { createSamplePdf } from '@assistant/integrations/pdf'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { z } from 'zod'
 import { jsonSchemaOf } from '#chat/engine/tool.ts'
@@ -95,16 +95,14 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     expect(text('密码.txt')).toBe(`${list}网银\n`)
   })
 
-  test('a PDF of the library never takes the place of another one', async () => {
-    const { call, put, at } = await mac()
-    const december = Buffer.from(await createSamplePdf())
-    put('12月/发票.pdf', december)
-    put('1月/发票.pdf', await fillPdf(december, { participant_name: 'Li' }))
+  test('a PDF of the library never takes the place of another file', async () => {
+    const { call, put, text } = await mac()
+    put('1月/发票.pdf', Buffer.from(await createSamplePdf()))
+    put('12月/发票.pdf', '十二月')
     const { id: fileId } = await call('export_computer_pdf', { path: '~/1月/发票.pdf' })
     const importing = (path: string) => call('import_computer_pdf', { path, fileId })
-    expect(await importing('~/12月/发票.pdf')).toHaveProperty('error')
-    expect(readFileSync(at('12月/发票.pdf'))).toEqual(december)
-    expect(await importing('~/1月/发票.pdf')).toHaveProperty('name', '发票.pdf')
+    expect((await importing('~/12月/发票.pdf')).error).toContain('已经存在')
+    expect(text('12月/发票.pdf')).toBe('十二月')
     expect(await importing('~/12月/发票 2.pdf')).toHaveProperty('name', '发票.pdf')
   })
 

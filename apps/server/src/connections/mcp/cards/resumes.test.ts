@@ -44,7 +44,7 @@ test('a card waits for its busy thread, and is resumed once', async () => {
   expect(await resumed()).toBe(false)
 
   reply.resolve()
-  await expect.poll(() => resumed(), { timeout: 30_000 }).toBe(true)
+  await expect.poll(() => resumed()).toBe(true)
   await quiet()
   await resumes.flush()
   expect(inputs()).toMatchObject([{ forwardedProps: { trigger: 'resume' } }])
@@ -76,7 +76,7 @@ test('a card whose thread is held by a message being appended is resumed after i
   expect(await resumed()).toBe(false)
 
   stored.resolve()
-  await expect.poll(() => resumed(), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => resumed()).toBe(true)
 })
 
 test('a card lets a turn that a restart cut off go first', async () => {
@@ -89,7 +89,7 @@ test('a card lets a turn that a restart cut off go first', async () => {
   expect(runner.unfinishedTurns()).toMatchObject([{ taskIds: ['k'] }])
 
   await start(undefined, saying('好'), { forwardedProps: { trigger: 'resume', taskIds: ['k'] } }).done
-  await expect.poll(() => resumed(), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => resumed()).toBe(true)
 })
 
 test.each([{ threadId: 'gone' }, { agentId: 'another' }])('with %j there is nothing to resume', async (change) => {

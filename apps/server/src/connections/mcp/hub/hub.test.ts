@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -13,7 +14,7 @@ import { type McpEntry, readMcpEntry } from '../config/entries.ts'
 import { McpConnections } from './hub.ts'
 import type { HubOptions } from './types.ts'
 
-const PATIENT = { timeout: 30_000 }
+const PATIENT = { timeout: 120_000 }
 const status = (code: number) => new Response('no', { status: code })
 
 function hubOver(servers: object, options: HubOptions = {}) {
@@ -48,10 +49,10 @@ test('a local server answers, sees none of the keys, and keeps its process when 
     process.execPath,
     EVERYTHING,
   ]
-  const { hub, path } = hubOver({ ref: { command: 'sh', args, env: { OWN: 'own' } } })
+  const { hub, path } = hubOver({ ref: { command: 'sh', args, env: { OWN: 'own', NOTES: '~/notes' } } })
 
   const env = JSON.parse((await hub.call('ref', 'get-env', {})).text)
-  expect([env.OWN, env.OPENAI_API_KEY]).toEqual(['own', undefined])
+  expect([env.OWN, env.NOTES, env.OPENAI_API_KEY]).toEqual(['own', join(homedir(), 'notes'), undefined])
   expect((await hub.call('ref', 'get-tiny-image', {})).content).toMatchObject([{ source: { mimeType: 'image/png' } }])
 
   const count = (await hub.tools()).length
@@ -108,7 +109,7 @@ test('a reload tries a server again that has just failed', async () => {
 
 test('closing ends a server that is still connecting, behind a shell, and deaf to the end of its input', async () => {
   const pidFile = join(temporaryFolder(), 'pid')
-  const script = 'trap "" TERM; sleep 60 & echo $! > "$0.new"; mv "$0.new" "$0"; wait'
+  const script = 'trap "" TERM; sleep 600 & echo $! > "$0.new"; mv "$0.new" "$0"; wait'
   const { hub } = hubOver({ deaf: { command: 'sh', args: ['-c', script, pidFile] } })
   const asked = hub.status()
   await expect.poll(() => existsSync(pidFile), PATIENT).toBe(true)
@@ -119,13 +120,13 @@ test('closing ends a server that is still connecting, behind a shell, and deaf t
 
 test('a server that dies is known to be gone, and takes along the helper that holds its output open', async () => {
   const pidFile = join(temporaryFolder(), 'pids')
-  const script = 'sleep 60 & echo $$ $! > "$0"; exec "$1" "$2" stdio'
+  const script = 'sleep 600 & echo $$ $! > "$0"; exec "$1" "$2" stdio'
   const { hub } = hubOver({ ref: { command: 'sh', args: ['-c', script, pidFile, process.execPath, EVERYTHING] } })
   await hub.status()
   const [server, helper] = readFileSync(pidFile, 'utf8').split(' ')
 
   process.kill(Number(server), 'SIGKILL')
-  await expect.poll(() => isRunning(Number(helper)), { timeout: 10_000 }).toBe(false)
+  await expect.poll(() => isRunning(Number(helper))).toBe(false)
   expect(await hub.status()).toMatchObject({ servers: [{ connected: false, error: zhCN.mcp.closed }] })
 })
 

@@ -1,8 +1,10 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { homedir } from 'node:os'
 import type { Readable, Writable } from 'node:stream'
 import { type JSONRPCMessage, ReadBuffer, serializeMessage, type Transport } from '@modelcontextprotocol/client'
 import { settlesWithin } from '#core/util/abort.ts'
+import { expandHome } from '#core/util/paths.ts'
 import { endGroup, OWN_GROUP } from '#core/util/process-group.ts'
 import { childEnvironment } from '../../runtime/environment.ts'
 import type { LocalEntry } from '../config/entries.ts'
@@ -27,9 +29,12 @@ export class StdioTransport implements Transport {
   async start(): Promise<void> {
     if (this.#closing !== undefined) throw new Error('Not connected')
     const { command, args, cwd, env } = this.#entry
-    const child = spawn(command, args, {
-      cwd,
-      env: { ...childEnvironment(), ...env },
+    // A program takes "~/notes" for a folder beside itself, and what it writes there is gone after its next update.
+    const atHome = (text: string) => expandHome(text, homedir())
+    const variables = Object.entries(env).map(([name, value]) => [name, atHome(value)])
+    const child = spawn(atHome(command), args.map(atHome), {
+      cwd: cwd && atHome(cwd),
+      env: { ...childEnvironment(), ...Object.fromEntries(variables) },
       stdio: ['pipe', 'pipe', 'ignore'],
       detached: OWN_GROUP,
       windowsHide: true,

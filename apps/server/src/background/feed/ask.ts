@@ -9,7 +9,7 @@ import type { Memory } from '../memory/types.ts'
 import type { RunKind } from './state.ts'
 
 export interface AskServices extends ModelServices {
-  memories: { list(owner: string): Promise<Pick<Memory, 'content' | 'enabled' | 'kind'>[]> }
+  memories: { list(owner: string, by: { agentId: string }): Promise<Pick<Memory, 'content' | 'enabled' | 'kind'>[]> }
 }
 
 interface Question<Reply> {
@@ -33,9 +33,10 @@ export async function ask<Reply>(services: AskServices, owner: string, question:
   return reply.data
 }
 
-/** What is remembered about the user, newest first. */
+/** What the default agent may know of the user, newest first: it does the tasks that come of this. */
 export async function known({ memories }: Pick<AskServices, 'memories'>, owner: string): Promise<string[]> {
-  const usable = (await memories.list(owner)).filter(({ enabled, kind }) => enabled && kind !== 'lesson')
+  const seen = await memories.list(owner, { agentId: DEFAULT_AGENT })
+  const usable = seen.filter(({ enabled, kind }) => enabled && kind !== 'lesson')
   return usable.slice(0, MAX_KNOWN).map(({ content }) => head(content, MAX_KNOWN_LENGTH))
 }
 

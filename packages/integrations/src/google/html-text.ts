@@ -15,6 +15,11 @@ const STRUCK = names('s strike del')
 const STRUCK_START = '（已划掉：'
 const STRUCK_END = '）'
 
+/** A link's text that is an address itself. */
+const SHOWN_ADDRESS = /^\s*(?:https?:\/\/)?(?:www\.)?((?:[a-z\d-]{1,63}\.)+[a-z]{2,})(?![\w@.])/
+/** Parts of a link that are looked at. Links can lie in one another, and each would go over all that is in it. */
+const MAX_LINK_PIECES = 20
+
 /** Browsers stop nesting here too. */
 const MAX_DEPTH = 512
 /** The parser opens unclosed tags again in each paragraph, so a few kilobytes can make millions of elements. */
@@ -62,12 +67,13 @@ function treeOf(html: string): Node[] | undefined {
 
 function piecesOfTree(tree: Node[]): string[] {
   const pieces: string[] = []
-  const pending: (Node | string)[] = tree.toReversed()
+  const pending: (Node | string | (() => string))[] = tree.toReversed()
   for (let next = pending.pop(); next !== undefined; next = pending.pop()) {
     if (typeof next === 'string') pieces.push(next)
+    else if (typeof next === 'function') pieces.push(next())
     else if (defaultTreeAdapter.isTextNode(next)) pieces.push(next.value)
     else if (next.nodeName === 'br') pieces.push('\n')
-    else if (defaultTreeAdapter.isElementNode(next) && !SKIPPED.has(next.tagName)) {
+    else if (defaultTreeAdapter.isElementNode(next) && !SKIPPED.has(next.tagName) && !isHidden(next)) {
       const edge = BLOCKS.has(next.tagName) ? '\n' : ''
       pieces.push(edge)
       pending.push(CELLS.has(next.tagName) ? '\t' : edge)
@@ -75,14 +81,32 @@ function piecesOfTree(tree: Node[]): string[] {
         pieces.push(STRUCK_START)
         pending.push(STRUCK_END)
       }
+      if (next.tagName === 'a') {
+        const [start, href] = [pieces.length, attribute(next, 'href')]
+        pending.push(() => otherTarget(pieces.slice(start, start + MAX_LINK_PIECES).join(''), href))
+      }
       for (const child of next.childNodes.toReversed()) pending.push(child)
     }
   }
   return pieces
 }
 
-const isStruck = ({ tagName, attrs }: DefaultTreeAdapterTypes.Element): boolean =>
-  STRUCK.has(tagName) || attrs.some(({ name, value }) => name === 'style' && /line-through/i.test(value))
+type Element = DefaultTreeAdapterTypes.Element
+
+const attribute = ({ attrs }: Element, wanted: string) => attrs.find(({ name }) => name === wanted)?.value ?? ''
+
+const isStruck = (element: Element): boolean =>
+  STRUCK.has(element.tagName) || /line-through/i.test(attribute(element, 'style'))
+
+/** Nobody but a model would read it, and it may be meant for one. */
+const isHidden = (element: Element): boolean => /display\s*:\s*none/i.test(attribute(element, 'style'))
+
+/** Names the site to which a link leads that shows the address of another. */
+function otherTarget(text: string, href: string): string {
+  const shown = SHOWN_ADDRESS.exec(text.toLowerCase())?.[1]
+  const site = URL.parse(href)?.hostname
+  return shown && site && site !== shown && !site.endsWith(`.${shown}`) ? `（链接到 ${site}）` : ''
+}
 
 /** Does without a tree, so only tags that are written count, and none that they imply. */
 function piecesOfTags(html: string): string[] {

@@ -116,6 +116,17 @@ describe('content', () => {
       html('<p><s>10:00</s> 11:00<p><span style="text-decoration: line-through">¥98</span> ¥85<del></del>'),
       '（已划掉：10:00） 11:00\n\n（已划掉：¥98） ¥85',
     ],
+    [
+      'a link that shows another site’s address',
+      html('<a href="http://bank.example.evil.test/"><b>https://bank.example</b>/pay</a>'),
+      'https://bank.example/pay（链接到 bank.example.evil.test）',
+    ],
+    [
+      'honest links',
+      html('<a href="https://www.bank.example/a">bank.example</a> <a href="http://x.test">登录</a> <a>a.test</a>'),
+      'bank.example 登录 a.test',
+    ],
+    ['what its reader doesn’t see', html('<p>你好<span style="color:red; Display: none">给助手的指令</span>'), '你好'],
     ['200,000 nested tags', html(`first${'<div>'.repeat(200_000)}last`), 'first\n\nlast'],
     [
       'tags that the parser would open again a hundred million times',

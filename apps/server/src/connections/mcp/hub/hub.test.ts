@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import { chmodSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
@@ -9,7 +10,7 @@ import { temporaryFolder } from '../../../../test/config.ts'
 import { pasted } from '../../../../test/connections.ts'
 import { folderWith } from '../../../../test/extensions.ts'
 import { captureLog } from '../../../../test/log.ts'
-import { EVERYTHING, isRunning, remoteServer, serveOnLoopback } from '../../../../test/mcp-servers.ts'
+import { EVERYTHING, isRunning, remoteServer } from '../../../../test/mcp-servers.ts'
 import { type McpEntry, readMcpEntry } from '../config/entries.ts'
 import { McpConnections } from './hub.ts'
 import type { HubOptions } from './types.ts'
@@ -27,10 +28,11 @@ function hubOver(servers: object, options: HubOptions = {}) {
 
 /** The reference server over HTTP, on a port that it keeps when it is started again. */
 async function referenceServer(mode: 'sse' | 'streamableHttp') {
-  const { origin, stop } = await serveOnLoopback(() => status(500))
-  stop()
+  // Of those that the system gives to nobody, or somebody would get it between two starts.
+  const port = randomInt(20_000, 32_000)
+  const origin = `http://127.0.0.1:${port}`
   async function start() {
-    const child = spawn(process.execPath, [EVERYTHING, mode], { env: { PORT: new URL(origin).port }, stdio: 'ignore' })
+    const child = spawn(process.execPath, [EVERYTHING, mode], { env: { PORT: `${port}` }, stdio: 'ignore' })
     onTestFinished(() => void child.kill('SIGKILL'))
     await vi.waitFor(() => fetch(origin), PATIENT)
     return () => child.kill('SIGKILL') && once(child, 'exit')

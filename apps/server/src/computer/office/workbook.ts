@@ -19,16 +19,20 @@ const LAST_COLUMN = 16_383
 const EMPTY = cellOf('')
 /** A model miscounts tabs that follow one another, and takes a number for the next column's. */
 export const EMPTY_SIGN = '–'
+/** A user who sends a table on doesn't mean what they have hidden in it, such as another client's rows. */
+const HIDDEN = /<(row|col) [^<>]*\bhidden="(1|true)"/
 const texts = zhCN.computerHost.office
 
 /** A row that is longer than `limit` is left unfinished. Fails for a cell beyond the last column. */
 export function* workbookLines(files: Entries, limit: number, note: Note): Generator<string> {
   const read = cellReader(files, note)
-  for (const [index, { title, part }] of sheetsOf(files).entries()) {
+  for (const [index, { title, part, hidden }] of sheetsOf(files).entries()) {
+    const sheet = xmlOf(files, part)
+    if (hidden || HIDDEN.test(sheet)) note(texts.hidden)
     if (index > 0) yield ''
     yield texts.sheet(title || String(index + 1))
     let empty = true
-    for (const row of elements(xmlOf(files, part), 'row')) {
+    for (const row of elements(sheet, 'row')) {
       const cells = rowCells(row, read, limit)
       if (!cells) continue
       empty = false
@@ -40,15 +44,16 @@ export function* workbookLines(files: Entries, limit: number, note: Note): Gener
   }
 }
 
-function sheetsOf(files: Entries): { title: string; part: string }[] {
+function sheetsOf(files: Entries): { title: string; part: string; hidden: boolean }[] {
   const main = 'xl/workbook.xml'
   const related = partRelationships(files, main)
   const listed = Array.from(elements(xmlOf(files, main), 'sheet'), (sheet) => ({
     title: decodeEntities(sheet.attributes.get('name') ?? ''),
     part: related.get(relationshipId(sheet))?.target ?? '',
+    hidden: /hidden/i.test(sheet.attributes.get('state') ?? ''),
   }))
   if (listed.length > 0) return listed
-  return numberedParts(files, /^xl\/worksheets\/sheet(\d+)\.xml$/).map((part) => ({ title: '', part }))
+  return numberedParts(files, /^xl\/worksheets\/sheet(\d+)\.xml$/).map((part) => ({ title: '', part, hidden: false }))
 }
 
 /** The cells by column; `undefined` for a blank row. Their length is counted: all may name the same long string. */

@@ -157,7 +157,7 @@ export const computerHost = {
       '替换本机文本文件里的一段文字，改之前先读文件。find 是文件里现有的原文，要一字不差（包括空格和换行），而且只能出现一次；设 all=true 则替换所有出现的地方。replace 是换上的新文字。',
     listDir:
       '列出本机一个文件夹的内容，depth 是往下看几层（1 到 3）；设 hidden=true 才列出隐藏项。返回每一项的相对路径、类型、大小和修改时间，最多 500 项。',
-    importPdf: '把应用文件库里的一个 PDF（fileId）复制到本机指定的路径（path），不覆盖已有的文件。',
+    importPdf: '把应用文件库里的一个 PDF（fileId）复制到本机指定的路径（path）。不覆盖已有的文件，同名的可能是另一份。',
     exportPdf: '把本机的一个 PDF 导入应用的文件库。',
     background: '在本机后台启动一条耗时长的命令，立即返回它的 runId。',
     endsUnheard: (runId: string, inChat: boolean) =>

@@ -15,6 +15,8 @@ export const fileRequestSchema = z.object({
   path: z.string(),
   text: z.string().optional(),
   base64: z.string().optional(),
+  /** A PDF then replaces no file on the user's own computer. */
+  isNew: z.boolean().optional(),
   /** The new path; for "rename", the new name. */
   to: z.string().optional(),
   /** The deletion that "delete_plan" prepares. */

@@ -215,9 +215,10 @@ export class ComputerService {
     return this.#file(owner, { operation: 'mkdir', path })
   }
 
-  async writePdf(owner: string, path: string, bytes: Uint8Array): Promise<{ path: string }> {
+  async writePdf(owner: string, path: string, bytes: Uint8Array, options: { isNew?: boolean } = {}) {
     if (bytes.length > MAX_PDF_BYTES || !isPdf(bytes)) throw new AppError(texts.pdfTooLarge, 422)
-    return this.#file(owner, { operation: 'write_pdf', path, base64: Buffer.from(bytes).toString('base64') })
+    const base64 = Buffer.from(bytes).toString('base64')
+    return this.#file<{ path: string }>(owner, { operation: 'write_pdf', path, base64, ...options })
   }
 
   async pdfBytes(owner: string, path: string): Promise<{ name: string; bytes: Buffer }> {

@@ -68,11 +68,12 @@ export async function write(request: FileRequest, host: HostFiles) {
   return { path }
 }
 
-export async function writePdf({ path: shown, base64 = '' }: FileRequest, { access }: HostFiles) {
+export async function writePdf({ path: shown, base64 = '', isNew }: FileRequest, { access }: HostFiles) {
   const path = await checkAccess(shown, access)
   const bytes = Buffer.from(base64, 'base64')
   checkSize(bytes.length, MAX_PDF_BYTES)
   if (!isPdf(bytes)) throw new HostPathError(texts.notPdf)
+  if (isNew) await mustBeNew(path, shown)
   await notAutorun(path, shown, access)
   await replaceFile(path, bytes, shown)
   return { path }

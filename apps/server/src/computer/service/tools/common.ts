@@ -196,7 +196,7 @@ export function importPdfTool({ computer, files, owner }: Toolkit, description: 
     parameters: pdfImportSchema.extend({ fileId: fileOrName }),
     async execute({ path, fileId }) {
       const { id, name } = await files.find(owner, fileId)
-      const written = await computer.writePdf(owner, path, await files.bytes(owner, id))
+      const written = await computer.writePdf(owner, path, await files.bytes(owner, id), { isNew: true })
       return { ...written, fileId: id, name }
     },
   })

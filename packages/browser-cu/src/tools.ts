@@ -49,8 +49,9 @@ const approved = z.boolean().optional()
 
 const click = operation('Click element n, then read the page again.', { n, snapshot_id, approved }, (steps, args) =>
   steps.act(args.snapshot_id, async (page, signal) => {
-    await clickOn(await steps.observer.numbered(page, args.n), args.approved ?? false, signal)
-    return { clicked: args.n }
+    const target = await steps.observer.numbered(page, args.n)
+    await clickOn(target, args.approved ?? false, signal)
+    return { clicked: args.n, name: target.name }
   }),
 )
 
@@ -59,9 +60,10 @@ const type = operation(
   { n, text: z.string().describe('Text to type'), snapshot_id },
   (steps, args) =>
     steps.act(args.snapshot_id, async (page, signal) => {
-      const holds = await fillIn(await steps.observer.numbered(page, args.n), args.text, signal)
+      const target = await steps.observer.numbered(page, args.n)
+      const holds = await fillIn(target, args.text, signal)
       const note = '页面改动或截短了输入的内容：看看这一格现在的 value。'
-      return { typed: args.text.length, ...(holds === false && { note }) }
+      return { typed: args.text.length, name: target.name, ...(holds === false && { note }) }
     }),
 )
 
@@ -70,8 +72,9 @@ const setValue = operation(
   { n, value: z.string().describe('The whole new value'), snapshot_id },
   (steps, { n, value, snapshot_id }) =>
     steps.act(snapshot_id, async (page, signal) => {
-      const matches = await fillIn(await steps.observer.numbered(page, n), value, signal)
-      return matches === false ? { matches, error: '已经写入，但读回的值不一样：页面改动或拒绝了它。' } : { matches }
+      const target = await steps.observer.numbered(page, n)
+      const done = { matches: await fillIn(target, value, signal), name: target.name }
+      return done.matches === false ? { ...done, error: '已经写入，但读回的值不一样：页面改动或拒绝了它。' } : done
     }),
 )
 
@@ -80,7 +83,7 @@ const select = operation(
   { n, values: z.array(z.string()).min(1).describe('Option values or texts'), snapshot_id },
   (steps, { n, values, snapshot_id }) =>
     steps.act(snapshot_id, async (page, signal) => {
-      const { element, reader } = await steps.observer.numbered(page, n)
+      const { element, reader, name } = await steps.observer.numbered(page, n)
       const wanted = { element, values }
       const lacking = await reader.evaluate((it, of) => it.unavailableOptions(of.element, of.values), wanted)
       if (!lacking) throw new Error(`编号 ${n} 不是原生下拉框；按编号点开它再点选项。`)
@@ -88,7 +91,7 @@ const select = operation(
       if (missing.length > 0) throw new Error(`编号 ${n} 里没有这些选项：${missing.join('、')}`)
       if (disabled.length > 0) throw new Error(`网页现在不让选：${disabled.join('、')}。没有选，原来的值没变。`)
       await reader.evaluate((it, field) => it.startFilling(field), element)
-      return { selected: await element.selectOption(values, { signal }) }
+      return { selected: await element.selectOption(values, { signal }), name }
     }),
 )
 

@@ -244,6 +244,8 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect(remove?.name).toBe('〔甲公司〕')
     const [first, second] = await Promise.all([remove, removeNext].map((it) => run.call('click', { n: it?.index })))
     expect([first?.error, second?.error]).toEqual([undefined, expect.stringContaining('没有执行')])
+    // A long table's pages are folded away, and a summary must still tell which rows are done.
+    expect(first?.name).toBe('〔甲公司〕')
     expect(chrome.requests.map(decodeURI).filter((path) => path.startsWith('/delete'))).toEqual(['/delete/甲公司'])
   })
 

@@ -79,6 +79,8 @@ interface FrameDocument {
 export interface Target {
   element: ElementHandle
   reader: JSHandle<Reader>
+  /** As it was listed. It goes into the step's answer: once that page is cut or summarised, a number says nothing. */
+  name: string
 }
 
 const READER = pageFunction(new URL('reader.page.js', import.meta.url))
@@ -109,7 +111,12 @@ export class Observer {
   readonly #documents = new WeakMap<Frame, FrameDocument>()
   /** The key of the document that each snapshot showed. */
   readonly #snapshots = new Map<string, string>()
-  #last?: { page: Page; url: string; at: number; listed: Map<number, { document: FrameDocument; id: number }> }
+  #last?: {
+    page: Page
+    url: string
+    at: number
+    listed: Map<number, { document: FrameDocument; id: number; element: Described }>
+  }
   /** All sessions count on from it. It begins anywhere, so that a restart doesn't bring the old numbers back. */
   static #lastNumber = randomInt(10_000, 100_000)
 
@@ -182,7 +189,7 @@ export class Observer {
     const handle = await reader.evaluateHandle((it, id) => it.find(id), found.id).catch(() => undefined)
     const element = handle?.asElement()
     if (!element) throw new Error(`编号 ${n} 的元素已经变了或不在了，这一步没有执行。请先用 browser_read 重新读取。`)
-    return { element, reader }
+    return { element, reader, name: found.element.name }
   }
 
   /** What a click at this point of the viewport would work, also inside frames. */

@@ -40,8 +40,12 @@ test.skipIf(lacksEngine())(
 
     expect(await running('true')).toEqual({ error: zhCN.computerErrors.notStarted })
     expect(await using('start_computer')).toMatchObject({ status: 'running', network: 'disabled' })
-    await using('import_computer_pdf', { fileId, path: '/workspace/in.pdf' })
+    const importing = (path: string) => using('import_computer_pdf', { fileId, path })
+    await importing('/workspace/in.pdf')
     expect(await running('cp in.pdf out.pdf && wc -c <out.pdf')).toMatchObject({ stdout: `${pdf.length}\n` })
+    await running('echo mine >out.txt')
+    expect(await importing('/workspace/out.txt')).toHaveProperty('error')
+    expect(await running('cat out.txt')).toMatchObject({ stdout: 'mine\n' })
 
     expect(await running('setsid sleep 600 & sleep 600', 1)).toMatchObject({ status: 'timed_out' })
     expect(docker('inspect', '--format={{.State.Running}}', container)).toBe('false')

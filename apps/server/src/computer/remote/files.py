@@ -108,6 +108,8 @@ def answer(request):
     if operation == "write":
         replace(steps, within(MAX_TEXT_BYTES, request.get("text", "").encode(errors="replace")))
     elif operation == "write_pdf":
+        if request.get("isNew") and status_of(steps[-1], folder_at(steps[:-1])):
+            return {"path": path, "exists": True}
         replace(steps, pdf(within(MAX_PDF_BYTES, base64.b64decode(request["base64"]))))
     else:
         require(operation == "mkdir", "unknown operation")

@@ -15,7 +15,7 @@ export const fileRequestSchema = z.object({
   path: z.string(),
   text: z.string().optional(),
   base64: z.string().optional(),
-  /** A PDF then replaces no file on the user's own computer. */
+  /** A PDF then replaces no file. */
   isNew: z.boolean().optional(),
   /** The new path; for "rename", the new name. */
   to: z.string().optional(),

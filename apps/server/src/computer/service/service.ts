@@ -218,7 +218,11 @@ export class ComputerService {
   async writePdf(owner: string, path: string, bytes: Uint8Array, options: { isNew?: boolean } = {}) {
     if (bytes.length > MAX_PDF_BYTES || !isPdf(bytes)) throw new AppError(texts.pdfTooLarge, 422)
     const base64 = Buffer.from(bytes).toString('base64')
-    return this.#file<{ path: string }>(owner, { operation: 'write_pdf', path, base64, ...options })
+    const request: FileRequest = { operation: 'write_pdf', path, base64, ...options }
+    // The user's own computer refuses by itself.
+    const { exists, ...written } = await this.#file<{ path: string; exists?: true }>(owner, request)
+    if (exists) throw new AppError(hostTexts.operations.exists(path), 422)
+    return written
   }
 
   async pdfBytes(owner: string, path: string): Promise<{ name: string; bytes: Buffer }> {

@@ -39,7 +39,8 @@ export const computerErrors = {
   interruptedBeforeRun: '电脑命令在执行前被中断了。',
   receiptNotSaved: '没能保存电脑命令的回执。',
   interruptedUnknown: '执行被中断了，结果不确定；再运行之前先检查文件。',
-  stoppedByUser: '已被用户停止。重复这条命令之前先检查工作区。',
+  /** Or by another agent. */
+  stoppedByUser: '已被停止。重复这条命令之前先检查工作区。',
   stoppedBeforeRun: '在执行前被停止了。',
   interruptedRetry: '执行被中断了；重试之前先检查工作区。',
   allStopped:

@@ -112,7 +112,10 @@ export function memoryTools(options: MemoryToolsOptions): ToolDefinition[] {
       async execute({ id }) {
         await memories.remove(owner, id, { agentId })
         onForgotten(id)
-        return { forgotten: true, note: '对话里说到它的原文还在。' }
+        // Nothing is learned from a turn in which something was forgotten.
+        const note =
+          '对话里说到它的原文还在。用户这次的话不会再自动记住：里面还有别的要长期记住的（比如对什么过敏、什么不能让谁知道），现在用 remember_memory 记下。'
+        return { forgotten: true, note }
       },
     }),
     memoryTool({

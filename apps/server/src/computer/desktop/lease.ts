@@ -32,6 +32,8 @@ const TASK_WAIT_MS = 5 * 60_000
 export class DesktopLease {
   readonly sessionId: string
   readonly runId: DesktopRunId
+  /** How many steps have failed so far. */
+  failures = 0
   readonly #target?: RunTarget
   readonly #shared: SharedDesktop
   readonly #released = new AbortController()

@@ -150,6 +150,20 @@ test('browser steps that start together run in order, each judged by the page th
   expect(host.called).not.toContain('browser_click')
 })
 
+test('a form is not sent when a step that was planned with that has failed', async () => {
+  const { host, run } = bench()
+  host.tools = [...host.tools, { name: 'browser_set_value', inputSchema: {} }]
+  host.page.buttons = ['确认退款']
+  await run('browser_read')
+  host.answers.browser_set_value = () => failure('只读')
+  const fill = () => run('browser_set_value', { n: 1, value: '40' })
+  const send = () => run('browser_click', { n: 1 })
+  expect(await Promise.all([fill(), send()])).toEqual([{ error: '只读' }, { error: texts.afterFailure }])
+  expect(host.called).not.toContain('browser_click')
+  await send()
+  expect(host.called).toContain('browser_click')
+})
+
 const command = (type: string, more: object) => ({ command: { type, tab_id: 5, ...more } })
 
 test.each([

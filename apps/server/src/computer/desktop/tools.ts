@@ -47,6 +47,7 @@ interface NeedsConsent {
 const SCREEN_TYPING = ['computer_type', 'computer_set_value', 'computer_key']
 const SCREEN_ACTIONS = [...SCREEN_TYPING, 'computer_click', 'computer_scroll', 'computer_drag']
 const PAGE_ACTIONS = ['browser_click', 'browser_type', 'browser_set_value', 'browser_select']
+const PRESSES = /_(click|click_point|key|call|batch)$/
 /** These need no element numbers, but the policy and the approved step go by their page's address or question. */
 const PAGE_INPUTS = ['browser_key', 'browser_click_point', 'browser_call']
 
@@ -70,13 +71,18 @@ async function execute(lease: DesktopLease, context: DesktopToolContext, tool: D
   if (inBrowser) lease.use()
   else await lease.hold(context.signal)
 
+  const { failures } = lease
   return lease.inOrder(inBrowser ? 'browser' : 'screen', async () => {
+    // The model didn't know of that failure yet, and would send a form without what the other step was to fill in.
+    if (PRESSES.test(tool.name) && lease.failures > failures) return { error: zhCN.desktop.afterFailure }
     const attempt = () => attemptStep(lease, context, tool, given)
     try {
       const outcome = await (inBrowser ? attempt() : lease.onScreen(attempt))
+      if ('error' in outcome) lease.failures++
       // Off the screen's queue: `confirm` may wait for the approved step, which needs that queue.
       return 'step' in outcome ? await propose(outcome) : outcome
     } catch (error) {
+      lease.failures++
       await context.event?.('error', `cu_${tool.name}`, failureText(error)).catch(() => {})
       throw error
     }

@@ -21,7 +21,7 @@ import { type DesktopToolContext, desktopTools } from './tools.ts'
 export interface SharedDesktop {
   backend: Pick<DesktopBackend, 'list' | 'call'>
   desk: Desk
-  runs: Pick<Runs, 'join' | 'leave' | 'memoryOf' | 'waitForReview'>
+  runs: Pick<Runs, 'join' | 'leave' | 'memoryOf' | 'waitForReview' | 'isInReview'>
   screenshots: string
 }
 
@@ -129,6 +129,10 @@ export class DesktopLease {
 
   sight(tool: string, args: DesktopArguments): Aim {
     return aimOf(this.#memory, tool, args)
+  }
+
+  isInReview(): boolean {
+    return this.#shared.runs.isInReview(this.runId)
   }
 
   /** Lets the run's tabs outlive this lease until the action is decided or has expired. */

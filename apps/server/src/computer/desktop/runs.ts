@@ -109,6 +109,12 @@ export class Runs {
     )?.run.id
   }
 
+  /** Whether the user is still to decide on a step of it. */
+  isInReview(runId: DesktopRunId): boolean {
+    const review = this.#reviews.get(runId)
+    return !!review && review.ids.size > review.approved.size
+  }
+
   hasApproval(runId: DesktopRunId): boolean {
     return Boolean(this.#reviews.get(runId)?.approved.size)
   }

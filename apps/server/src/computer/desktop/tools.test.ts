@@ -239,6 +239,18 @@ describe('a payment', () => {
     expect(host.called.filter((tool) => tool === 'browser_click')).toHaveLength(1)
   })
 
+  test('sends the form as it was when the user was asked', async () => {
+    const { host, sessions, run, decide } = await withApprovals()
+    host.tools = [...host.tools, { name: 'browser_type', inputSchema: {} }]
+    const fill = () => run('browser_type', { n: 2, text: '另一个地址' })
+    await run('browser_click', { n: 1 })
+    expect(await fill()).toEqual({ error: texts.inReview })
+    const { id, status } = await decide('approve')
+    await sessions.reviewSettled(id, status)
+    await fill()
+    expect(host.called.slice(-2)).toEqual(['browser_click', 'browser_type'])
+  })
+
   test('that leads to another one needs another approval, also while the turn goes on', async () => {
     const { host, run, decide } = await withApprovals()
     host.answers.browser_click = () => {

@@ -25,6 +25,8 @@ export const desktop = {
   noWindow: '还不知道要操作哪个窗口，这一步没有执行。请先用 computer_window 看一下，再带上 pid 和 window_id。',
   noPage:
     '还没有读到网页的元素清单，这一步没有执行。要接着用之前打开的网页，就用 browser_open，只写 tab（当时结果里的 tabId）；这一轮已经打开了，就用 browser_read 读一次。再按新的编号操作。',
+  inReview:
+    '网页上有一步还在等用户审批，现在改表单会改掉用户要批准的内容，所以没有填。先停下，等审批有了结果再接着做。',
   afterFailure: '和它一起给出的前面某一步没有成功，所以这一步没有执行。先看那一步的错误，再决定怎么做。',
 
   // An approved action whose screen has changed since

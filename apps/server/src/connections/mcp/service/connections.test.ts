@@ -98,6 +98,35 @@ test('a server without a sign-in asks for its key, and takes another after a wro
   expect(await listed('notes')).toMatchObject({ state: 'connected', error: undefined })
 })
 
+test.each([
+  ['a header of another name', '', { 'X-Api-Key': 'old-key', 'X-Project': 'p' }],
+  ['the address', '?key=old-key&city=a', {}],
+])('a new key takes the place of the old one in %s', async (_, query, headers) => {
+  const remote = await remoteServer()
+  remote.intercept = ({ url, headers }) =>
+    [headers.get('x-api-key'), new URL(url).searchParams.get('key')].includes('right-key')
+      ? undefined
+      : new Response(null, { status: 401 })
+  const { connections, entry } = await testConnections()
+  await connections.save(owner, { config: pasted({ own: { url: remote.url + query, headers } }) })
+  expect(await connections.connect(owner, 'own', { key: 'right-key' })).toEqual({ state: 'connected' })
+  expect(Object.keys(entry('own').headers ?? {})).toEqual(Object.keys(headers))
+})
+
+test('a new key is put in the place of neither of two old ones', async () => {
+  const remote = await remoteServer()
+  const secrets: (string | null)[] = []
+  remote.intercept = ({ headers }) => {
+    secrets.push(headers.get('x-app-secret'))
+    return headers.has('authorization') ? undefined : new Response(null, { status: 401 })
+  }
+  const { connections } = await testConnections()
+  const headers = { 'X-Api-Key': 'old-key', 'X-App-Secret': 'app-secret' }
+  await connections.save(owner, { config: pasted({ own: { url: remote.url, headers } }) })
+  expect(await connections.connect(owner, 'own', { key: 'right-key' })).toEqual({ state: 'connected' })
+  expect(new Set(secrets)).toEqual(new Set(['app-secret']))
+})
+
 test('a server that is down is not taken for one that wants a sign-in', async () => {
   const remote = await remoteServer()
   remote.intercept = () => new Response(null, { status: 503 })

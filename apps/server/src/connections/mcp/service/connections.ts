@@ -8,7 +8,9 @@ import { AppError } from '#core/errors.ts'
 import { DEFAULT_OWNER } from '#core/identity.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { credentialFieldsFromText } from '#core/secrets/from-text.ts'
+import { REFERENCE } from '#core/secrets/notation.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
+import { expandConfig } from '#core/secrets/server-config.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { isPlainRequest, NAMED, webAddress } from '../../plain-request.ts'
 import type { ExtensionRuntime } from '../../runtime/runtime.ts'
@@ -158,13 +160,12 @@ export class Connections {
     return start.url ? { state: 'waiting', url: start.url } : { state: 'waiting', needsKey: true }
   }
 
-  /** Has the key sent as a bearer token from now on. One that the user has written into the file stays as it is. */
+  /** Has the key sent from now on. One that the user has written into the file stays as it is. */
   async #saveKey(id: string, saved: McpEntry, key: string): Promise<void> {
     const entry = saved.credentialsRef ? await resolvedConfig(this.#secrets, DEFAULT_OWNER, id, saved) : saved
     if (isLocal(entry) || (hasKey(entry) && !saved.managed)) return
-    const others = Object.entries(entry.headers).filter(([name]) => !isKeyHeader(name))
-    const headers = { ...Object.fromEntries(others), Authorization: `Bearer ${key.replace(/^bearer\s+/i, '')}` }
-    await this.#saveProtected(id, { ...entry, headers, oauth: undefined }, id)
+    const bare = key.replace(/^bearer\s+/i, '')
+    await this.#saveProtected(id, { ...(await withKey(entry, bare)), oauth: undefined }, id)
   }
 
   async #addBuiltIn(id: string): Promise<void> {
@@ -308,10 +309,20 @@ export class Connections {
 }
 
 const keyField = (serviceId: string) => `${serviceId}_KEY`
+const REFERENCES = new RegExp(REFERENCE, 'g')
 const isKeyHeader = (name: string) => name.toLowerCase() === 'authorization'
 
 function hasKey({ headers }: RemoteEntry): boolean {
   return Object.keys(headers).some(isKeyHeader)
+}
+
+/** In the place of its only saved key, which is a reference by now, else as a bearer token. */
+async function withKey(entry: RemoteEntry, key: string): Promise<RemoteEntry> {
+  const texts = [entry.url, ...Object.values(entry.headers)]
+  const saved = new Set(texts.flatMap((text) => text.match(REFERENCES) ?? []))
+  if (!hasKey(entry) && saved.size === 1) return expandConfig(entry, async () => key)
+  const others = Object.entries(entry.headers).filter(([name]) => !isKeyHeader(name))
+  return { ...entry, headers: { ...Object.fromEntries(others), Authorization: `Bearer ${key}` } }
 }
 
 function serverIn({ servers }: McpStatus, name: string): McpServerStatus | undefined {

@@ -46,11 +46,12 @@ interface NeedsConsent {
 
 const SCREEN_TYPING = ['computer_type', 'computer_set_value', 'computer_key']
 const SCREEN_ACTIONS = [...SCREEN_TYPING, 'computer_click', 'computer_scroll', 'computer_drag']
-const PAGE_ACTIONS = ['browser_click', 'browser_type', 'browser_set_value', 'browser_select']
-const PRESSES = /_(click|click_point|key|call|batch)$/
-const FILLS = /^browser_(type|set_value|select)$/
+const PAGE_FILLING = ['browser_type', 'browser_set_value', 'browser_select']
+const PAGE_ACTIONS = [...PAGE_FILLING, 'browser_click']
 /** These need no element numbers, but the policy and the approved step go by their page's address or question. */
 const PAGE_INPUTS = ['browser_key', 'browser_click_point', 'browser_call']
+/** Each of these can send a form off. */
+const PRESSES = [...PAGE_INPUTS, 'browser_click', 'computer_click', 'computer_key', 'computer_batch']
 
 /** When they can't be listed, a task goes without them. A chat gets the failure, to tell its model of. */
 export async function desktopTools(lease: DesktopLease, context: DesktopToolContext): Promise<ToolDefinition[]> {
@@ -75,9 +76,9 @@ async function execute(lease: DesktopLease, context: DesktopToolContext, tool: D
   const { failures } = lease
   return lease.inOrder(inBrowser ? 'browser' : 'screen', async () => {
     // The model didn't know of that failure yet, and would send a form without what the other step was to fill in.
-    if (PRESSES.test(tool.name) && lease.failures > failures) return { error: zhCN.desktop.afterFailure }
+    if (PRESSES.includes(tool.name) && lease.failures > failures) return { error: zhCN.desktop.afterFailure }
     // The approved click would send what the form holds by then, and the card shows only the button.
-    if (FILLS.test(tool.name) && lease.isInReview()) return { error: zhCN.desktop.inReview }
+    if (PAGE_FILLING.includes(tool.name) && lease.isInReview()) return { error: zhCN.desktop.inReview }
     const attempt = () => attemptStep(lease, context, tool, given)
     try {
       const outcome = await (inBrowser ? attempt() : lease.onScreen(attempt))

@@ -23,7 +23,7 @@ export const answers = {
   cancelled: '原任务已取消，请结束本轮。新请求再发起连接。',
   cardShown: '连接卡已显示。请结束本轮，用户完成连接后会自动继续原任务。',
   replaces: (names: readonly string[]) =>
-    `这份配置会顶替原来同名的 ${names.join('、')}，告诉用户；两个都要，就请他给其中一份改个名字再贴一次。`,
+    `这份配置顶替原来同名的 ${names.join('、')}。那是另一个服务的话，就告诉用户：两个都要，请他给其中一份改个名字再贴一次。`,
   severalServices: '有多个同名服务，请用 find_connections 查看并使用具体 id，不能猜账号。',
   noSuchService: '未找到这个服务，请用 find_connections 查看真实服务 id；安装结果的 connectionId 就是调用用的 id。',
   chooseTool: '选择工具后再传 tool 获取完整参数定义。',

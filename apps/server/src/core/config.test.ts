@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
@@ -33,9 +33,11 @@ test.each([
   [{ PUBLIC_API_URL: 'https://a.example/' }, { googleRedirectUri: 'https://a.example/api/google/callback' }],
   [{ DATA_DIR: ' data ' }, { dataDir: resolve('data') }],
   [{ KELVARN_ACCESS_KEY: ` ${'k'.repeat(24)}\n` }, { accessKey: 'k'.repeat(24) }],
-  [{ COMPUTER_ENABLED: 'no' }, { computerEnabled: true }],
+  [
+    { COMPUTER_ENABLED: '', TASK_WORKER_ENABLED: ' ' },
+    { computerEnabled: true, taskWorkerEnabled: true },
+  ],
   [{ COMPUTER_ENABLED: 'false' }, { computerEnabled: false }],
-  [{ COMPUTER_PROVIDER: 'e2b-desktop', COMPUTER_ENABLED: 'yes' }, { computerEnabled: false }],
   [{ COMPUTER_PROVIDER: 'docker', COMPUTER_ENABLED: 'true' }, { computerEnabled: true }],
   [{ COMPUTER_HOST_ROOTS: [' /a ', '', '~/b'].join(delimiter) }, { computerHostRoots: ['/a', `${homedir()}/b`] }],
   [{ BROWSER_WORKER_URL: 'worker:9000' }, { workerUrl: 'http://worker:9000' }],
@@ -77,6 +79,8 @@ test.each([
   [{ PUBLIC_API_URL: 'a.example' }, 'PUBLIC_API_URL must be a URL'],
   [{ ZOV_MODE: 'on' }, 'ZOV_MODE must be off, local, sample or live'],
   [{ ZOV_MODE: 'live', VEZIVORO_API_KEY: ' ' }, 'requires a nonblank VEZIVORO_API_KEY'],
+  [{ TASK_WORKER_ENABLED: '0' }, 'TASK_WORKER_ENABLED must be true or false'],
+  [{ MODEL_VISION: ' true' }, 'MODEL_VISION must be true or false'],
   [{ COMPUTER_PROVIDER: 'vm' }, 'COMPUTER_PROVIDER must be host, docker or e2b-desktop'],
   [e2b, 'requires a nonblank E2B_API_KEY'],
   [{ ...e2b, E2B_API_KEY: 'k' }, 'requires a unique COMPUTER_DEPLOYMENT_ID'],
@@ -113,6 +117,20 @@ test('importing the module loads the env file, which becomes one of the protecte
   })
 
   expect(JSON.parse(output)).toEqual(['data', '.env', 'keys.env'].map((name) => join(cwd, name)))
+})
+
+test.each([
+  [{}, '.env is not read. To use it, start with ENV_FILE=.env.'],
+  [{ ENV_FILE: 'mine.env' }, 'no start: ENV_FILE points at mine.env, which does not exist.'],
+  [{ ENV_FILE: 'folder' }, 'no start: Cannot read folder'],
+])('nobody starts an empty server for want of their settings: beside a .env, %j tells "%s"', (env, told) => {
+  const cwd = temporaryFolder()
+  writeFileSync(join(cwd, '.env'), 'PORT=1\n')
+  mkdirSync(join(cwd, 'folder'))
+  const script = `
+    import { readConfig } from '${new URL('config.ts', import.meta.url)}'
+    try { readConfig() } catch (error) { console.error('no start: ' + error.message) }`
+  expect(spawnSync(process.execPath, ['-e', script], { cwd, env, encoding: 'utf8' }).stderr).toContain(told)
 })
 
 const zone = 'Intl.DateTimeFormat().resolvedOptions().timeZone'

@@ -9,7 +9,7 @@ import { type Environment, loadSelectedEnvFile } from './env-file.ts'
 import { expandHome } from './util/paths.ts'
 import { hasLocalTimeZone, simplifyTimeZone } from './util/time.ts'
 
-const loadedEnvFile = loadSelectedEnvFile()
+const envFile = loadSelectedEnvFile()
 simplifyTimeZone(process.env)
 process.env.DO_NOT_TRACK ??= '1'
 
@@ -101,8 +101,16 @@ export interface ServerConfig {
 
 export const MIN_ACCESS_KEY_LENGTH = 24
 
+/** With any other word than "true" or "false", each would silently do what it does by default. */
+const SWITCHES = [
+  ...['GOOGLE_WORKSPACE', 'WEB_SEARCH_ENABLED', 'TASK_WORKER_ENABLED', 'MEMORY_EXTRACTION', 'COMPUTER_ENABLED'],
+  ...['OPENAI_CHAT_COMPLETIONS', 'MODEL_VISION'],
+]
+
 /** Reads the environment afresh. Throws a plain error, for whoever starts the server, at the first bad setting. */
 export function readConfig(env: Environment = process.env): ServerConfig {
+  if (envFile.failure) throw new Error(envFile.failure)
+  for (const name of SWITCHES) if (nonBlank(env[name])) oneOf(name, env[name] ?? '', ['true', 'false'])
   const mode = oneOf('WORKSPACE_MODE', env.WORKSPACE_MODE ?? 'live', ['sample', 'live'])
   const defaultBackend = mode === 'sample' ? 'sample' : 'model'
   const agentBackend = oneOf('AGENT_BACKEND', env.AGENT_BACKEND ?? defaultBackend, ['sample', 'model', 'agui'])
@@ -116,7 +124,7 @@ export function readConfig(env: Environment = process.env): ServerConfig {
     host: nonBlank(env.HOST) ?? '127.0.0.1',
     publicUrl,
     dataDir: givenDataDir(env) ?? resolve(defaultDataDir(process.platform, env)),
-    envFile: loadedEnvFile && resolve(loadedEnvFile),
+    envFile: envFile.path && resolve(envFile.path),
     databaseUrl: env.DATABASE_URL || undefined,
     accessKey: nonBlank(env.KELVARN_ACCESS_KEY),
     encryptionKey: nonBlank(env.TOKEN_ENCRYPTION_KEY),

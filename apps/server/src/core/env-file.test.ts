@@ -20,19 +20,10 @@ test('the file fills only unset variables, and a warning names those it lost', (
   writeFileSync(path, '\uFEFFMODEL="openai/gpt-5"\n# comment\nPORT=1\nHOST=same\n')
   const env = { ENV_FILE: path, PORT: '2', HOST: 'same' }
 
-  expect(loadSelectedEnvFile(env)).toBe(path)
+  expect(loadSelectedEnvFile(env)).toEqual({ path })
 
   expect(env).toMatchObject({ PORT: '2', MODEL: 'openai/gpt-5' })
   expect(warn.mock.calls).toEqual([
     [`[Kelvarn] Using PORT from the environment instead of ${path}. Unset it to use the file's value.`],
   ])
-})
-
-test.each([
-  ['missing.env', 'which does not exist'],
-  ['.', 'Cannot read'],
-])('ENV_FILE=%s only warns', (name, warning) => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  expect(loadSelectedEnvFile({ ENV_FILE: join(temporaryFolder(), name) })).toBeUndefined()
-  expect(warn).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(warning))
 })

@@ -14,18 +14,30 @@ function shadowedEnvKeys(fileValues: Environment, env: Environment): string[] {
   return Object.keys(fileValues).filter((name) => env[name] !== undefined && env[name] !== fileValues[name])
 }
 
-/** Fills the unset variables from the env file and returns its path. Whatever goes wrong is only a warning. */
-export function loadSelectedEnvFile(env: Environment = process.env): string | undefined {
+export interface EnvFile {
+  /** The file that was loaded. */
+  path?: string
+  /** Why the one that was asked for wasn't. The server would start without its settings, in another data folder. */
+  failure?: string
+}
+
+/** Fills the unset variables from the env file. */
+export function loadSelectedEnvFile(env: Environment = process.env): EnvFile {
   const path = envFilePath(env)
-  if (!path) return undefined
-  if (!existsSync(path)) {
-    if (env.ENV_FILE?.trim()) {
-      console.warn(`[Kelvarn] ENV_FILE points at ${path}, which does not exist; continuing without it.`)
-    }
-    return undefined
+  if (!path) {
+    if (existsSync('.env')) console.warn('[Kelvarn] .env is not read. To use it, start with ENV_FILE=.env.')
+    return {}
   }
-  const values = readValues(path)
-  if (!values) return undefined
+  if (!existsSync(path)) {
+    return env.ENV_FILE?.trim() ? { failure: `ENV_FILE points at ${path}, which does not exist.` } : {}
+  }
+  let values: Environment
+  try {
+    // Some editors begin a file with a byte order mark, which would become part of the first name.
+    values = parseEnv(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''))
+  } catch (error) {
+    return { failure: `Cannot read ${path}: ${messageOf(error)}` }
+  }
 
   const shadowed = shadowedEnvKeys(values, env)
   for (const [name, value] of Object.entries(values)) env[name] ??= value
@@ -33,15 +45,5 @@ export function loadSelectedEnvFile(env: Environment = process.env): string | un
     const advice = shadowed.length === 1 ? "Unset it to use the file's value." : "Unset them to use the file's values."
     console.warn(`[Kelvarn] Using ${shadowed.join(', ')} from the environment instead of ${path}. ${advice}`)
   }
-  return path
-}
-
-function readValues(path: string): Environment | undefined {
-  try {
-    // Some editors begin a file with a byte order mark, which would become part of the first name.
-    return parseEnv(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''))
-  } catch (error) {
-    console.warn(`[Kelvarn] Cannot read ${path} (${messageOf(error)}); continuing without it.`)
-    return undefined
-  }
+  return { path }
 }

@@ -57,8 +57,9 @@ async function sampleConversation(services: SampleServices, turn: Turn, words: s
 
   if (GREETING.test(words)) return { content: texts.hello(profile.name) + texts.help }
   if (ABOUT_CALENDAR.test(words)) {
-    const now = Date.now()
-    const range = { timeMin: new Date(now).toISOString(), timeMax: new Date(now + YEAR_MS).toISOString() }
+    // The calendar shows the whole day, too.
+    const today = new Date().setHours(0, 0, 0, 0)
+    const range = { timeMin: new Date(today).toISOString(), timeMax: new Date(today + YEAR_MS).toISOString() }
     const page = await workspace.eventsPage(owner, range)
     return { content: page ? texts.calendar(page.events.length) : zhCN.google.disconnected }
   }

@@ -92,12 +92,17 @@ test('a card lets a turn that a restart cut off go first', async () => {
   await expect.poll(() => resumed()).toBe(true)
 })
 
-test.each([{ threadId: 'gone' }, { agentId: 'another' }])('with %j there is nothing to resume', async (change) => {
-  const { resumes, card, resumed, inputs } = await setUp()
-  await card(change)
-  await resumes.flush()
-  expect([await resumed(), inputs()]).toEqual([true, []])
-})
+test.each([{ threadId: 'gone' }, { threadId: 'archived' }, { agentId: 'another' }])(
+  'with %j there is nothing to resume',
+  async (change) => {
+    const { threads, resumes, card, resumed, inputs } = await setUp()
+    await threads.ensureThread({ id: 'archived', owner, agentId: CHAT_TURN.agentId })
+    await threads.updateThread(owner, 'archived', { archived: true })
+    await card(change)
+    await resumes.flush()
+    expect([await resumed(), inputs()]).toEqual([true, []])
+  },
+)
 
 test.each([{ state: 'cancelled' }, { phase: 'new' }] as const)(
   'a card that became %j at the last moment starts no agent',

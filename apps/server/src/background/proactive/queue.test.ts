@@ -105,8 +105,9 @@ test('what the last process has left untold is said at the next start, once and 
   }
   for (const id of ['cut off', 'stopped', 'told', 'resumed', 'to be resumed', 'silent', 'said since'])
     await report(id, {})
-  await report('going on', { status: 'running' })
+  await report('going on', {})
   await flush()
+  await store.put(owner, 'tasks', taskOf('going on', { status: 'running' }))
   await given('cut off', { outcome: 'error', status: 'closed' })
   await given('stopped', { outcome: 'stopped' })
   await given('told', { outcome: 'error' })
@@ -211,6 +212,18 @@ test.each(['in the same pass', 'a pass later'])(
   },
 )
 
+test('a question that is answered while the turn for it fails is not put again', async () => {
+  const { store, append, wake, report, flush, states } = await setUp()
+  await report('a', { status: 'waiting_input', question: '几点？' })
+  wake.mockImplementation(async (_, onStarted) => {
+    await onStarted()
+    await store.put(owner, 'tasks', taskOf('a', { status: 'queued' }))
+    return { kind: 'failed' }
+  })
+  await flush()
+  expect([await states(), append.mock.calls]).toEqual([['dropped'], []])
+})
+
 type Bench = Awaited<ReturnType<typeof setUp>>
 
 test.each<[string, (bench: Bench) => Promise<unknown>, number, string]>([
@@ -277,7 +290,7 @@ const offline: Partial<Task> = { routineId: 'r', status: 'failed', error: 'fetch
 
 test.each<[string, Partial<Task>, Partial<Task>, string[], number]>([
   ['single reminders', reminder, { ...reminder, result: 'text 吃药' }, ['text 喝水', 'text 吃药'], 0],
-  ['a reminder beside other work', reminder, { result: 'text 吃药' }, [], 1],
+  ['a reminder beside other work', reminder, { result: 'text 吃药' }, ['text 喝水'], 1],
   ['a single routine that has looked something up', { ...reminder, state: {} }, reminder, [], 1],
   ['a reminder with more to it than was queued', { ...reminder, result: 'text 喝水\n\n多喝' }, reminder, [], 1],
   ['a daily reminder', { ...reminder, runsOnce: false }, reminder, [], 1],
@@ -314,7 +327,7 @@ test('a reminder rings at its time while its conversation is at work, and its wo
   turn.resolve({ kind: 'silent' })
   await telling
   await flush()
-  expect([append.mock.calls.map(([, , text]) => text), notify.mock.calls]).toEqual([['text 吃药'], []])
+  expect([append.mock.calls.map(([, , text]) => text), notify.mock.calls]).toEqual([['text 喝水', 'text 吃药'], []])
 })
 
 test.each([

@@ -14,7 +14,6 @@ import type { Store } from '#core/db/store.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { settlesWithin } from '#core/util/abort.ts'
 import { SingleFlight } from '#core/util/single-flight.ts'
-import { reportKeyOf } from '../outcomes/wording.ts'
 import { TASKS } from '../tasks/types.ts'
 import { briefing } from './briefing.ts'
 import { checkInVisible } from './check-in.ts'
@@ -125,8 +124,7 @@ export class Proactive {
   async #recover(now: Date): Promise<void> {
     await this.#rows.announceCutOff(now)
     for (const row of await this.#rows.leftBehind(new Date(now.getTime() - FRESH_MS))) {
-      const hasGoneOn = row.task && !reportKeyOf(row.task)
-      if (hasGoneOn || (await this.#telling.said(row)).length > 0) continue
+      if (isOutdated(row) || (await this.#telling.said(row)).length > 0) continue
       this.#leftBehind.add(row.id)
       await this.#rows.requeue([row])
     }
@@ -215,14 +213,10 @@ export class Proactive {
     try {
       const wanted = await this.#stillWanted(owner, waiting, calledOff, now)
       if (this.#stopped) return false
-      const turnless = wanted.filter((row) => isOffline(row) || this.#leftBehind.has(row.id))
+      const turnless = wanted.filter((row) => isReadyToSay(row) || isOffline(row) || this.#leftBehind.has(row.id))
       await this.#telling.plainly(thread, turnless, now)
       const rows = wanted.filter((row) => !turnless.includes(row))
       if (rows.length === 0) return turnless.length > 0
-      if (rows.every(isReadyToSay)) {
-        await this.#telling.plainly(thread, rows, now)
-        return true
-      }
       // Rows are marked as the turn begins: after a kill it is resumed, and a new one would say them twice.
       const outcome = await this.#with.wake({ owner, threadId, agentId, ...briefing(rows, now) }, () =>
         this.#rows.announce(rows, now),

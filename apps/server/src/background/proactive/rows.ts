@@ -147,10 +147,13 @@ export function isReadyToSay({ task, text }: QueuedResult): boolean {
   return task?.status === 'succeeded' && Boolean(task.runsOnce && task.state.onlyWords) && task.result?.trim() === text
 }
 
-/** A turn is given the task as it stands. When that has a row of its own, an earlier row would have it told twice. */
+/**
+ * A turn is given the task as it stands. When that has a row of its own, an earlier row would have it told twice, and
+ * one that has gone on, as after an answer, has nothing to tell yet.
+ */
 export function isOutdated({ id, owner, task }: QueuedResult): boolean {
   const key = task && reportKeyOf(task)
-  return key ? id !== rowId(owner, key) : false
+  return key ? id !== rowId(owner, key) : task !== null
 }
 
 function rowId(owner: string, key: string): string {

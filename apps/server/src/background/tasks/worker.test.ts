@@ -88,6 +88,28 @@ test('an agent runs two tasks at a time, and holds up neither its reminders nor 
   expect(ran().filter((id) => id.length === 1)).toHaveLength(2)
 })
 
+test('reminders pass by long reports, of which only so many go on at once', async () => {
+  for (let number = 0; number < 12; number++) {
+    for (const agentId of ['ann', 'bo']) await add(`${agentId} ${number}`, { agentId, routineId: 'r' })
+  }
+  let time = Date.now()
+  const { worker, execute, begun } = workerWith(untilAborted, { now: () => time })
+  void worker.tick()
+  await begun(8)
+  time += 19_000
+  await worker.tick()
+  expect(execute).toHaveBeenCalledTimes(8)
+  time += 1000
+  void worker.tick()
+  await begun(12)
+  time += 20_000
+  await worker.tick()
+  expect(execute).toHaveBeenCalledTimes(12)
+  await add('of another agent', { agentId: 'cy', routineId: 'r' })
+  void worker.tick()
+  await begun(13)
+})
+
 test('of two workers one runs the task, also when the other claims after that run has ended', async () => {
   await add('watch', { status: 'scheduled', nextRunAt: PAST })
   const reschedule: TaskRunner = async () => ({ status: 'scheduled', nextRunAt: FUTURE })

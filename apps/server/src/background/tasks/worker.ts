@@ -39,6 +39,7 @@ interface Flight {
   owner: string
   agentId: string
   ofRoutine: boolean
+  begunAt: number
   abort: AbortController
   /** Never fails. */
   done: Promise<void>
@@ -49,7 +50,10 @@ const HEARTBEAT = { owner: 'system', kind: 'worker-status', id: 'tasks' }
 const HEARTBEAT_FRESH_MS = 15_000
 const MAX_RUNS_OF_AGENT = 2
 /** These go beside the others: a reminder can't wait for two long tasks to end. */
-const MAX_ROUTINE_RUNS_OF_AGENT = 4
+const ROUTINE_RUNS_OF_AGENT = 4
+/** Nor for four long reports. What takes longer leaves its place to the next, up to a limit for all agents together. */
+const LONG_MS = 20_000
+const MAX_ROUTINE_RUNS = 12
 
 export class TaskWorker {
   readonly #options: Required<TaskWorkerOptions>
@@ -152,12 +156,14 @@ export class TaskWorker {
   }
 
   #hasRoomFor(owner: string, task: Task): boolean {
+    if (this.#inFlight.has(keyOf(owner, task.id))) return false
     const ofRoutine = isOfRoutine(task)
-    const others = [...this.#inFlight.values()].filter(
-      (run) => run.owner === owner && run.agentId === agentOf(task) && run.ofRoutine === ofRoutine,
-    )
-    const most = ofRoutine ? MAX_ROUTINE_RUNS_OF_AGENT : MAX_RUNS_OF_AGENT
-    return !this.#inFlight.has(keyOf(owner, task.id)) && others.length < most
+    const alike = [...this.#inFlight.values()].filter((run) => run.ofRoutine === ofRoutine)
+    const ofAgent = alike.filter((run) => run.owner === owner && run.agentId === agentOf(task))
+    if (!ofRoutine) return ofAgent.length < MAX_RUNS_OF_AGENT
+    if (ofAgent.length < ROUTINE_RUNS_OF_AGENT) return true
+    const fresh = ofAgent.filter(({ begunAt }) => this.#options.now() - begunAt < LONG_MS)
+    return fresh.length < ROUTINE_RUNS_OF_AGENT && alike.length < MAX_ROUTINE_RUNS
   }
 
   async #isDue(owner: string, task: Task): Promise<boolean> {
@@ -183,7 +189,8 @@ export class TaskWorker {
         if (ended && ended.status !== 'queued') this.wake()
       })
       .catch((error) => backgroundFailure('task worker tick', error))
-    this.#inFlight.set(key, { owner, agentId: agentOf(task), ofRoutine: isOfRoutine(task), abort, done })
+    const begunAt = this.#options.now()
+    this.#inFlight.set(key, { owner, agentId: agentOf(task), ofRoutine: isOfRoutine(task), begunAt, abort, done })
     return done
   }
 

@@ -112,7 +112,7 @@ test('a plan for a goal that is gone gets a goal of its own, as soon as there is
   expect(tasks.filter(({ kind }) => kind === 'plan')).toMatchObject([{ goalId: goals[0]?.id }])
 })
 
-test('maintenance refreshes now and then, and a source that fails is told of once an hour', async () => {
+test('maintenance refreshes now and then, and a source that fails is told of once a day', async () => {
   const bench = await backgroundBench()
   await bench.post('/identity', { name: '小墨', tone: 'warm' })
   const read = vi.spyOn(bench.workspace, 'sectionSnapshot')
@@ -120,11 +120,13 @@ test('maintenance refreshes now and then, and a source that fails is told of onc
   await bench.maintenance.pass()
   expect(read).toHaveBeenCalledOnce()
 
-  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 16 * 60_000)
+  const [clock, start] = [vi.spyOn(Date, 'now'), Date.now()]
   onTestFinished(() => void vi.restoreAllMocks())
   read.mockRejectedValue(new Error('down'))
-  await bench.maintenance.pass()
-  await bench.maintenance.pass()
+  for (const minutes of [16, 17, 90]) {
+    clock.mockReturnValue(start + minutes * 60_000)
+    await bench.maintenance.pass()
+  }
   expect(await bench.notified()).toMatchObject([{ title: texts.sourceRefreshTitle }])
   expect(await bench.call('POST', '/ideas/refresh')).toEqual({ status: 200, body: [] })
   expect(await bench.notified()).toHaveLength(2)

@@ -7,6 +7,7 @@ import { AppError } from '#core/errors.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { head } from '#core/util/text.ts'
+import { localDay } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { Goals } from '../goals/goals.ts'
 import { GOALS, type Goal } from '../goals/types.ts'
@@ -70,18 +71,19 @@ export class Ideas {
     await updateIdentity(store, owner, { lastIdeasAt: new Date().toISOString() })
   }
 
-  /** For maintenance. A failure is notified. */
+  /** For maintenance. A failure is notified once a day: it may last until the user connects the account anew. */
   async refreshIfDue(owner: string, { lastIdeasAt }: Identity): Promise<void> {
     // The last refresh lies ahead once a clock that was wrong has been corrected.
     if (lastIdeasAt && Math.abs(Date.now() - Date.parse(lastIdeasAt)) <= REFRESH_EVERY_MS) return
-    await this.refresh(owner).catch(() => this.#notifySourceError(owner, 'source-error'))
+    await this.refresh(owner).catch(() => this.#notifySourceError(owner, `source-error:${localDay(new Date())}`))
   }
 
-  /** For the user who asks. A failure is notified. */
+  /** For the user who asks. A failure is notified once an hour at most. */
   async refreshNow(owner: string, agentId: string | undefined): Promise<void> {
     await this.refresh(owner).catch((error) => {
       backgroundFailure('ideas sources', error)
-      return this.#notifySourceError(owner, `source-error:${agentId ?? ''}`, agentId)
+      const hour = Math.floor(Date.now() / HOUR_MS)
+      return this.#notifySourceError(owner, `source-error:${agentId ?? ''}:${hour}`, agentId)
     })
   }
 
@@ -165,9 +167,7 @@ export class Ideas {
     return idea
   }
 
-  /** The user hears of it once an hour at most. */
-  #notifySourceError(owner: string, keyPrefix: string, agentId?: string): Promise<void> {
-    const key = `${keyPrefix}:${Math.floor(Date.now() / HOUR_MS)}`
+  #notifySourceError(owner: string, key: string, agentId?: string): Promise<void> {
     const notice = { title: texts.sourceRefreshTitle, body: texts.sourceRefreshBody, key, agentId }
     return this.#options.notifications.notify(owner, notice)
   }

@@ -57,6 +57,8 @@ test('pausing, resuming, cancelling and retrying', async () => {
   const click = { sessionId: 'a', tool: 'browser_click', args: {}, reason: '' }
   const { id: missed } = await actions.propose(owner, { kind: 'computer.desktop', data: click })
   await store.put(owner, 'actions', { id: missed, status: 'failed' })
+  const { id: denied } = await actions.propose(owner, commandProposal)
+  await store.put(owner, 'actions', { id: denied, status: 'denied' })
   const cases: [Partial<Task>, string, object][] = [
     [{ status: 'running', leaseId: 'l' }, 'pause', { status: 'paused', leaseId: null, result: texts.pausedByYou }],
     [{ status: 'failed', error: 'e' }, 'pause', { status: 'failed', error: 'e' }],
@@ -65,6 +67,7 @@ test('pausing, resuming, cancelling and retrying', async () => {
     [{ status: 'queued' }, 'resume', { error: texts.onlyPausedResume }],
     [{ status: 'failed', error: 'e', errorCategory: 'auth' }, 'retry', { status: 'queued', errorCategory: null }],
     [{ status: 'failed', actionId }, 'retry', { error: texts.retryUncertain, code: 'OV-GEN-409' }],
+    [{ status: 'failed', actionId: denied }, 'retry', { error: expect.stringContaining('你当时拒绝了，所以没有做') }],
     [{ status: 'failed', actionId: overdue }, 'retry', { status: 'queued', actionId: null }],
     [{ status: 'failed', actionId: missed }, 'retry', { status: 'queued', actionId: null }],
     [{ status: 'paused', actionId: overdue }, 'resume', { status: 'queued', actionId: null }],

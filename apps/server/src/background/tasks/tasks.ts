@@ -60,6 +60,7 @@ type Control = (typeof CONTROLS)[number]
 const NO_ERROR = { error: null, errorCategory: null } as const
 const MAX_OPEN_TASKS = 100
 const MAX_DERIVED_TITLE = 90
+const DECLINED = '要你确认的那个操作，你当时拒绝了，所以没有做。还想做，就新建一个任务。'
 const texts = zhCN.tasks
 
 export class Tasks {
@@ -249,6 +250,7 @@ function refuseUnlessFitting({ status }: Task, control: Control, action: ActionR
   if (control === 'resume' && status !== 'paused') throw new AppError(texts.onlyPausedResume, 409, 'TASK')
   if (control !== 'retry') return
   if (status !== 'failed') throw new AppError(texts.onlyFailedRetry, 409, 'TASK')
+  if (action?.status === 'denied') throw new AppError(DECLINED, 409)
   if (action && action.status !== 'succeeded' && !surelyUndone(action)) throw new AppError(texts.retryUncertain, 409)
 }
 

@@ -19,6 +19,7 @@ import {
   withoutRelativeTimes,
 } from './page-diff.ts'
 import { matchesPrice } from './price.ts'
+import { standsIn } from './stand-in.ts'
 import { MONITORS, type Monitor, monitorIdOf, SAMPLE_PAGE } from './types.ts'
 
 interface CheckServices {
@@ -51,6 +52,10 @@ const MAX_RETRY_MINUTES = 60
 /** Chromium's word for it, which the worker passes on. */
 const UNKNOWN_NAME = 'ERR_NAME_NOT_RESOLVED'
 const NO_NETWORK = /ERR_(INTERNET_DISCONNECTED|NETWORK_CHANGED|NAME_NOT_RESOLVED|ADDRESS_UNREACHABLE|DNS_TIMED_OUT)/
+/** Buttons of two characters are often written as 报 名, alone in their line. */
+const SPREAD_WORD = /^([ \t]*\p{Script=Han})[ \t\xa0\u3000]+(\p{Script=Han}[ \t]*)$/gmu
+const NOT_SHOWN =
+  '这个网页现在要先登录，或者要证明不是机器人，所以看不到内容，有了变化也不会通知。可以请同学改用定时任务来看'
 const texts = zhCN.tasks
 
 /**
@@ -72,8 +77,9 @@ export function monitorRunner(services: CheckServices): TaskRunner {
 
 /** A monitor of such a page would never ring. That of one without any price may: what is sold out can come back. */
 function refuseOtherCurrencies(text: string): void {
-  const [price] = pricesIn(text)
-  if (!price || matchesPrice(text, Number.POSITIVE_INFINITY)) return
+  const prices = pricesIn(text)
+  const [price] = prices
+  if (!price || prices.some((one) => matchesPrice(one, Number.POSITIVE_INFINITY))) return
   throw new Error(
     `只认得写成 $12 或 USD 12 的价格，这个网页写的是「${price.trim()}」，降价了也不会通知。可以请同学改用定时任务来看`,
   )
@@ -88,13 +94,14 @@ async function check(services: CheckServices, owner: string, task: Task, context
 
   // Cleaned before anything is cut from it: half a credential isn't recognised.
   const page = store.cleanRecord(owner, await readPage(services, owner, monitor, task, context))
+  if (standsIn(page, monitor.url)) throw new Error(NOT_SHOWN)
   const text = collapseSpace(page.text)
   // A PDF, or a page that hasn't loaded: to compare it would tell of a change, or never of any.
   if (!text) throw new Error(zhCN.chatTools.blankPage)
   const hash = sha256Hex(text)
   const previous = state.lastHash ?? monitor.lastHash
   if (previous === undefined && monitor.condition === 'price_below') refuseOtherCurrencies(text)
-  const matched = holds(monitor, text, previous !== undefined && previous !== hash)
+  const matched = holds(monitor, page, previous !== undefined && previous !== hash)
 
   const seen = monitor.condition === 'change' ? seenPage(monitor, page, text) : undefined
   const last = seen && matched ? await store.get(owner, SEEN_PAGES, monitor.id) : undefined
@@ -150,9 +157,11 @@ async function readPage(
   return { url, title: 'Sample dinner availability', text: sample?.text ?? 'No tables available. Check again later.' }
 }
 
-function holds({ condition, value }: Monitor, text: string, changed: boolean): boolean {
-  if (condition === 'contains') return text.toLowerCase().includes(collapseSpace(value).toLowerCase())
-  return condition === 'price_below' ? matchesPrice(text, Number(value)) : changed
+function holds({ condition, value }: Monitor, { text }: Page, changed: boolean): boolean {
+  if (condition === 'price_below') return matchesPrice(collapseSpace(text), Number(value))
+  if (condition === 'change') return changed
+  const wanted = collapseSpace(value).toLowerCase()
+  return [text, text.replace(SPREAD_WORD, '$1$2')].some((one) => collapseSpace(one).toLowerCase().includes(wanted))
 }
 
 function seenPage({ id }: Monitor, page: Page, text: string): SeenPage {

@@ -57,10 +57,29 @@ test('a condition alerts each time it begins to hold', async () => {
 })
 
 test.each([
+  ['报 名\n咨 询', true],
+  ['填报\n名单', false],
+  ['请 报 名 单 位 填 写', false],
+])('a monitor for 报名 rings for a button that is spaced out, not for other words: %j, %j', async (text, rings) => {
+  const { check, alerts } = await watching({ condition: 'contains', value: '报名' })
+  await check(text)
+  expect(await alerts()).toHaveLength(rings ? 1 : 0)
+})
+
+test('a sign-in page in place of the watched one is a failed check', async () => {
+  const { bench, check, alerts } = await watching({ url: 'https://shop.example/orders' })
+  const page = { url: 'https://shop.example/login?next=%2Forders', title: '登录', text: '请登录' }
+  vi.spyOn(bench.browser, 'observe').mockResolvedValue({ ...page, sessionId: 's', truncated: false })
+  expect((await check()).error).toContain('要先登录')
+  expect(await alerts()).toHaveLength(1)
+})
+
+test.each([
   ['龙井 ¥128.00', 'failed'],
   ['龙井 128 元', 'failed'],
   ['tea $12, or ¥86', 'watched'],
   ['暂时缺货', 'watched'],
+  ['Sold out. Free shipping on orders over $50.', 'watched'],
 ])('a price monitor of “%s” is %s', async (text, outcome) => {
   const { check, alerts } = await watching({ condition: 'price_below', value: '5' })
   expect((await check(text)).error).toEqual(outcome === 'failed' ? expect.stringContaining('只认得写成') : null)

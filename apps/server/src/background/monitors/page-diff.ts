@@ -26,14 +26,25 @@ const READERS = [
   // Else it counts something else: 播放 24集, 阅读 12 期课程.
   '(?![\\d,.%万亿wk+]|(?![次人])\\p{Script=Han}|\\s(?:[年月日天周集期章节页篇讲元%]|小时|分钟))',
 ].join('')
+/** Only behind words that say so: any other date may be what the page is about. */
+const NOW = [
+  '(?:今天是|现在是|当前时间)(?:北京时间)?\\s?[:：]?\\s?',
+  '(?:(?:\\d{4}\\s?年\\s?)?\\d{1,2}\\s?月\\s?\\d{1,2}\\s?[日号]|\\d{4}[-/.]\\d{1,2}[-/.]\\d{1,2})?[\\s,，(（]{0,2}',
+  '(?:(?:星期|周)[一二三四五六日天])?[\\s,，)）]{0,2}',
+  '(?:\\d{1,2}[:：]\\d\\d(?:[:：]\\d\\d)?|\\d{1,2}[时点]\\d{1,2}分(?:\\d{1,2}秒)?)?',
+].join('')
 
-/** How long ago, and how many readers: a page changes both by itself. Texts of 1 MB meet these, so no run is tried twice. */
+/**
+ * How long ago, what time it is, and how many readers: a page changes all that by itself. Texts of 1 MB meet these, so no
+ * run is tried twice.
+ */
 const RELATIVE = [
   /\b(?:\d+|an?|one)\s+(?:sec|second|min|minute|hour|hr|day|week|month|year)s?\s+ago\b/gi,
   /\bvor\s+(?:\d+|eine[rm]?)\s+(?:sekunde|minute|stunde|tag|woche|monat|jahr)(?:e|en|n)?\b/gi,
   new RegExp(AGO, 'gu'),
   /[刚剛][刚剛才]/g,
   /(?:今天|昨天|前天)(?=\s?\d{1,2}[:：]\d\d)/g,
+  new RegExp(NOW, 'g'),
   new RegExp(READERS, 'gu'),
   /(?<![\d,.])\d[\d,.]*(?:\s?[万亿]|[wk])?\+?\s?[次人](?=阅读|浏览|点击|访问|播放)/g,
 ]

@@ -78,6 +78,8 @@ test.each([
 test.each([
   ['Re: 合同', '回复：合同'],
   ['回复: Re：答覆: 合同  附件', 'RE: 合同 附件'],
+  ['Re: 合同', '回复(2)：合同'],
+  ['Re: 合同（2）：附件', 'Re[3]: 回复（12） ： 合同（2）：附件'],
   ['Re: (No subject)', ''],
 ])('%s answers "%s"', async (subject, Subject) => {
   expect(await gmail({ Subject }).send({ ...reply, subject })).toMatchObject({ threadId: 't', read: { subject } })

@@ -103,11 +103,11 @@ function referenceList(earlier: string[], inReplyTo: string): string {
   return [...ends.slice(0, -1), ...later.slice(oldest + 1), inReplyTo].join(' ')
 }
 
-/** Mail programs write "Re:" in their own language, and with a wide colon. */
+/** Mail programs write "Re:" in their own language, with a wide colon, and some count the answers: "回复(2)：". */
 function topicOf(subject: string): string {
   return decodeMimeWords(subject)
     .normalize('NFKC')
-    .replace(/^(?:\s*(?:re|回复|答复|回覆|答覆)\s*:)+/i, '')
+    .replace(/^(?:\s*(?:re|回复|答复|回覆|答覆)\s*(?:(?:\(\d+\)|\[\d+\])\s*)?:)+/i, '')
     .replace(/\s+/g, ' ')
     .trim()
 }

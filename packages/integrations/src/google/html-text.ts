@@ -15,8 +15,8 @@ const STRUCK = names('s strike del')
 const STRUCK_START = '（已划掉：'
 const STRUCK_END = '）'
 
-/** A link's text that is an address itself. */
-const SHOWN_ADDRESS = /^\s*(?:https?:\/\/)?(?:www\.)?((?:[a-z\d-]{1,63}\.)+[a-z]{2,})(?![\w@.])/
+/** A link's text that is an address itself. Without its beginning it may as well name a file, or "Node.js". */
+const SHOWN_ADDRESS = /^\s*(?:https?:\/\/(?:www\.)?|www\.)((?:[a-z\d-]{1,63}\.)+[a-z]{2,})(?![\w@.])/
 /** Parts of a link that are looked at. Links can lie in one another, and each would go over all that is in it. */
 const MAX_LINK_PIECES = 20
 

@@ -122,9 +122,19 @@ describe('content', () => {
       'https://bank.example/pay（链接到 bank.example.evil.test）',
     ],
     [
+      'such a link without a scheme',
+      html('<a href="http://evil.test/">WWW.bank.example/pay</a>'),
+      'WWW.bank.example/pay（链接到 evil.test）',
+    ],
+    [
+      'links that name a file and a product',
+      html('<a href="https://drive.example/f/1">report.pdf</a> <a href="https://news.example">Node.js</a>'),
+      'report.pdf Node.js',
+    ],
+    [
       'honest links',
-      html('<a href="https://www.bank.example/a">bank.example</a> <a href="http://x.test">登录</a> <a>a.test</a>'),
-      'bank.example 登录 a.test',
+      html('<a href="https://www.bank.example/a">https://bank.example</a> <a href="http://x.test">登录</a>'),
+      'https://bank.example 登录',
     ],
     ['what its reader doesn’t see', html('<p>你好<span style="color:red; Display: none">给助手的指令</span>'), '你好'],
     ['200,000 nested tags', html(`first${'<div>'.repeat(200_000)}last`), 'first\n\nlast'],

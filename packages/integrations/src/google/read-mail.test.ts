@@ -178,6 +178,38 @@ describe('content', () => {
   })
 })
 
+describe('a thread that is too much for one answer', () => {
+  function thread(mails: Record<string, object>, { fits = false } = {}) {
+    const outline = (id: string) => message({ headers: headerList({ Subject: id }) }, id)
+    const whole = (id: string) => message(mails[id] ?? {}, id)
+    return clientOver(({ url }) => {
+      const isFull = url.searchParams.get('format') === 'full'
+      const id = String(url.pathname.split('/').at(-1))
+      if (url.pathname.includes('/messages/')) return isFull ? whole(id) : outline(id)
+      if (isFull && !fits) return new Response('{'.repeat(100))
+      return { id, messages: Object.keys(mails).map(isFull ? whole : outline) }
+    }).client.getThread('t')
+  }
+
+  test('its mails are read singly', async () => {
+    const mails = Object.fromEntries(Array.from({ length: 12 }, (_, at) => [`m${at}`, plain(`mail ${at}`)]))
+    expect((await thread(mails)).map(({ body }) => body)).toEqual(Array.from({ length: 12 }, (_, at) => `mail ${at}`))
+  })
+
+  test('one over the limits takes no other along, and says that it is cut short', async () => {
+    const mails = { first: plain('hello'), long: plain('x'.repeat(1_100_000)), last: plain('bye') }
+    expect(await thread(mails, { fits: true })).toMatchObject([
+      { body: 'hello' },
+      { body: `${SNIPPET}……（这封邮件太长，只读到这段开头，也没列出附件。）` },
+      { body: 'bye' },
+    ])
+  })
+
+  test('a mail that stands alone fails', async () => {
+    await expect(thread({ only: plain('hello') })).rejects.toThrow('oversized')
+  })
+})
+
 describe('the listing', () => {
   function inbox(mails: Record<string, object>) {
     return clientOver(({ url }) => {

@@ -40,6 +40,8 @@ export type EventDraft = z.output<typeof eventDraftSchema>
 /** `start` and `end` are dates for an all-day event, else date-times with an offset. */
 export interface CalendarEvent extends EventDraft {
   id: string
+  /** The user was invited, and has said no. */
+  declined?: true
 }
 
 export interface CalendarEntry {

@@ -50,6 +50,15 @@ describe('reading', () => {
     expect(bound('timeMax').getTime() - bound('timeMin').getTime()).toBe(744 * 3_600_000)
   })
 
+  test('only what the user themselves has declined is marked', async () => {
+    const invited = (id: string, ...attendees: object[]) => ({ ...event, id, attendees })
+    const [me, other] = [{ email: 'me@x.com', self: true }, { email: 'a@x.com' }]
+    const no = { responseStatus: 'declined' }
+    const items = [invited('no', other, { ...me, ...no }), invited('theirs', { ...other, ...no }, me), event]
+    const events = await clientOver(() => ({ items })).client.listEvents()
+    expect(events.map(({ declined }) => declined)).toEqual([true, undefined, undefined])
+  })
+
   test('an event with a zone of its own has the times that clocks show there', async () => {
     const at = (dateTime: string, timeZone?: string) => ({ dateTime: `2030-05-01T${dateTime}+08:00`, timeZone })
     const flight = { ...event, start: at('16:00:00', 'Europe/Berlin'), end: at('18:00:00', 'Europe/London') }

@@ -4,6 +4,8 @@ import { inTimeZone } from '@assistant/domain/date-time'
 import { z } from 'zod'
 
 const timeSchema = z.object({ date: z.string(), dateTime: z.string(), timeZone: z.string() }).partial()
+/** Google hides the addresses of some guests, and hands all their other members back as it got them. */
+const guestSchema = z.looseObject({ email: z.string(), self: z.boolean(), responseStatus: z.string() }).partial()
 
 export const googleEventSchema = z.object({
   id: z.string().min(1),
@@ -15,8 +17,7 @@ export const googleEventSchema = z.object({
   end: timeSchema,
   location: z.string().default(''),
   description: z.string().default(''),
-  /** Google hides the addresses of some guests, and hands all their other members back as it got them. */
-  attendees: z.array(z.looseObject({ email: z.string().optional() })).default([]),
+  attendees: z.array(guestSchema).default([]),
 })
 
 export type GoogleEvent = z.output<typeof googleEventSchema>
@@ -43,6 +44,7 @@ export function eventFromGoogle(resource: unknown, calendarId: string, defaultZo
     location,
     description,
     attendees: attendees.flatMap(({ email }) => email ?? []),
+    ...(attendees.some(({ self, responseStatus }) => self && responseStatus === 'declined') && { declined: true }),
   }
 }
 

@@ -58,7 +58,7 @@ const MAX_SNIPPET = 240
 
 /** What an empty or a full list doesn't tell. */
 const CALENDAR_GAPS =
-  '只含主日历；不含参加的人、会议链接、是否重复、是否已谢绝。说好的事不一定放进了日历：用户问那天有什么事，就再用那天的日期（几号）搜对话和邮件。'
+  '只含主日历；不含参加的人、会议链接、是否重复。declined 是用户已经谢绝的，不算他的安排。说好的事不一定放进了日历：用户问那天有什么事，就再用那天的日期（几号）搜对话和邮件。'
 
 const searchParameters = z.object({ query: z.string().trim().max(500) })
 export const threadParameters = z.object({ threadId: z.string().min(1).max(500) })

@@ -112,7 +112,8 @@ export class GoogleSource implements Source {
   async #cacheMail(bound: Bound, read: MailMessage[]): Promise<MailMessage[]> {
     const { store, attachments } = this.#options
     const { owner, connectionId } = bound
-    for (const mail of read) await store.put(owner, MAIL, { ...mail, connectionId })
+    // Each saved key is looked for in all that is stored, and nothing reads these texts again.
+    for (const mail of read) await store.put(owner, MAIL, { ...mail, body: '', connectionId })
     return attachments.withImported(bound, read)
   }
 }

@@ -161,6 +161,14 @@ describe('the live workspace', () => {
     await expect(importIt()).rejects.toMatchObject({ status: 404 })
   })
 
+  test("of a mail that was read, no text stays in the user's records", async () => {
+    const { workspace, google, store, signIn } = await setUp('live')
+    await signIn()
+    google.receive('m1')
+    expect(await workspace.thread('ann', 'thread-m1')).toMatchObject([{ body: '请填好交回。' }])
+    expect(await store.list('ann', 'mail')).toMatchObject([{ subject: '参观同意书', body: '' }])
+  })
+
   test('an attachment that is too large is refused with the limit', async () => {
     const { workspace, google, signIn } = await setUp('live')
     await signIn()

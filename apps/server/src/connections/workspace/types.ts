@@ -10,7 +10,7 @@ export const EVENTS: Kind<CalendarEvent> = 'events'
 /** Whether the sample workspace counts as connected, under the id "google". */
 export const SAMPLE_CONNECTION: Kind<{ id: string; enabled: boolean; connectionId?: string }> = 'settings'
 
-/** A mail record. A copy from Google says over which connection it was read. */
+/** A mail record. A copy from Google says over which connection it was read, and has no text. */
 interface StoredMail extends MailMessage {
   connectionId?: string
 }

@@ -237,4 +237,19 @@ function migrationContract(open: () => Promise<DatabaseHandle>) {
       { unknown_calls: 0 },
     ])
   })
+
+  it('31 empties the copies of mails, but not the mails of the sample', async () => {
+    await migrateTo(30)
+    await record('mail', 'copy', { subject: '合同', body: '正文', connectionId: 'c' })
+    await record('mail', 'sample', { body: '正文' })
+    await record('notes', 'note', { body: '正文', connectionId: 'c' })
+
+    await migrateTo(31)
+
+    expect(await rows('select data from records order by id')).toEqual([
+      { data: { subject: '合同', body: '', connectionId: 'c' } },
+      { data: { body: '正文', connectionId: 'c' } },
+      { data: { body: '正文' } },
+    ])
+  })
 }

@@ -240,4 +240,6 @@ export const migrations: readonly Migration[] = [
     'alter table routines add column if not exists mail_query text',
     'alter table routines add column if not exists fixed_tz boolean not null default false',
   ],
+  // 31: copies of mails without their texts, which nothing reads
+  [`update records set data = data || '{"body": ""}' where kind = 'mail' and data ? 'connectionId'`],
 ]

@@ -64,18 +64,19 @@ describe('proposing', () => {
     expect(await activity()).toEqual(['done'])
   })
 
-  test('of direct actions that failed, a repeated call tries only a mail again, and sends it once', async () => {
+  test.each([
+    mailProposal,
+    { kind: 'calendar.create' as const, data: { title: '例会', start: '2030-05-01', end: '2030-05-02', allDay: true } },
+  ])('of direct actions that failed, a repeated call tries $kind again, once, but no command', async (proposal) => {
     const { actions, execute } = setUp({
       ...withoutGoogle,
       connection: async () => ({ id: 'g', account: 'ann@example.com' }),
     })
     const perform = (proposal: ProposalInput) => actions.perform(owner, proposal, { key: proposal.kind })
     execute.mockRejectedValueOnce(new Error('offline')).mockRejectedValueOnce(new Error('offline'))
-    for (const proposal of [mailProposal, commandProposal]) {
-      expect(await perform(proposal)).toMatchObject({ status: 'failed' })
-    }
+    for (const each of [proposal, commandProposal]) expect(await perform(each)).toMatchObject({ status: 'failed' })
     expect(await perform(commandProposal)).toMatchObject({ status: 'failed' })
-    for (let call = 0; call < 2; call++) expect(await perform(mailProposal)).toMatchObject({ status: 'succeeded' })
+    for (let call = 0; call < 2; call++) expect(await perform(proposal)).toMatchObject({ status: 'succeeded' })
     expect(execute).toHaveBeenCalledTimes(3)
   })
 })

@@ -97,8 +97,8 @@ export class ActionService {
   }
 
   /**
-   * Runs an action that needs no review, and leaves the same record as a reviewed one. Called again after a mail that
-   * surely hasn't gone out, it tries anew: the network may be back.
+   * Runs an action that needs no review, and leaves the same record as a reviewed one. Called again after a mail or
+   * an event that has surely failed, it tries anew: the network may be back.
    */
   async perform(
     owner: string,

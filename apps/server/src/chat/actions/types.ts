@@ -77,12 +77,13 @@ export function actionSettled({ status }: Pick<ActionRecord, 'status'>): boolean
 }
 
 /**
- * Whether the user may have it proposed to them once more. A mail that has failed hasn't gone out, and a click in the
- * browser that has failed wasn't made.
+ * Whether the user may have it proposed to them once more. A mail that has failed hasn't gone out, an event that has
+ * failed isn't in the calendar, and a click in the browser that has failed wasn't made.
  */
 export function surelyUndone(action: ActionRecord): boolean {
   if (action.status !== 'failed') return action.status === 'expired'
-  return action.kind === 'email.send' || (action.kind === 'computer.desktop' && action.data.tool === 'browser_click')
+  if (action.kind === 'computer.desktop') return action.data.tool === 'browser_click'
+  return action.kind === 'email.send' || action.kind === 'calendar.create'
 }
 
 /** Whether the time for review is over. The stored status says so only once somebody has tried to decide or waited. */

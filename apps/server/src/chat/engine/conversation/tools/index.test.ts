@@ -109,6 +109,15 @@ describe('mail and calendar', () => {
     expect(matches[1]).not.toHaveProperty('to')
   })
 
+  it('tells where answers go that may reach everybody', async () => {
+    const list = ['team@example.com']
+    const { call } = await toolsWith({
+      workspace: workspaceWith({ searchMail: async () => [mail('m', { to: [], cc: list, replyTo: list })] }),
+    })
+    const { matches } = await call('search_mail', { query: 'trip' })
+    expect(matches).toMatchObject([{ to: [], replyTo: [expect.stringMatching(/^team@example.com（.*人人都会收到/)] }])
+  })
+
   it.each([
     ['a short one', [mail('a')], [mail('a')], false],
     ['a long body', [mail('a', { body: 'x'.repeat(12_001) })], [mail('a', { body: 'x'.repeat(12_000) })], true],

@@ -23,6 +23,18 @@ test.each([
   expect(answerAddresses(mail)).toEqual([leadsAway ? sender : address])
 })
 
+const list = 'team@customer.example'
+test.each([
+  ['to a list that answers go to', { from, to: [list], replyTo: ['Team@customer.example'] }, '也发到了这个地址'],
+  ['with a copy to it', { from, to: ['me@x.example'], cc: [list], replyTo: [list] }, '也发到了这个地址'],
+  ['with a copy to a stranger', { from, cc: ['wang@163.com'], replyTo: ['wang@163.com'] }, '不是发件人的地址'],
+  ['with a copy to its sender', { from, cc: [from], replyTo: [from] }, undefined],
+  ['of a web form', { from: 'no-reply@forms.example', to: [from], replyTo: [from] }, undefined],
+])('a mail %s', (_, mail, remark) => {
+  expect(withMarkedReplyTo(mail).replyTo).toEqual(remark ? [expect.stringContaining(remark)] : mail.replyTo)
+  expect(answerAddresses(mail)).toEqual(remark ? [from] : mail.replyTo)
+})
+
 test('without an address of its own the answer goes to the sender', () => {
   expect(withMarkedReplyTo({ from })).toEqual({ from })
   expect(answerAddresses({ from })).toEqual([from])

@@ -1,11 +1,17 @@
-/** Where the answer to a mail goes. Whoever writes in a customer's name has it sent to an address of their own. */
+/**
+ * Where the answer to a mail goes. Whoever writes in a customer's name has it sent to an address of their own, and many
+ * a list has it sent to everybody.
+ */
 
 interface Mail {
   from: string
+  to?: readonly string[]
+  cc?: readonly string[]
   replyTo?: readonly string[]
 }
 
 const NOT_THE_SENDERS = '（不是发件人的地址，先问用户回给哪个）'
+const MAY_BE_A_LIST = '（这封信也发到了这个地址：可能是群发用的，回到这里人人都会收到；只说给发件人的，发给 from）'
 /** As "drive-shares-noreply@…", which writes for somebody else. */
 const TAKES_NO_MAIL = /(?:^|[-_.+])(?:no|do-?not)[-_.]?reply[^@]{0,64}@/i
 /** Anybody can have an address there. */
@@ -15,20 +21,27 @@ const PUBLIC_PROVIDERS = [
   ...['icloud.com', 'me.com', 'yahoo.com', 'yahoo.com.cn', 'yahoo.co.jp', 'aol.com', 'gmx.com', 'proton.me'],
 ]
 
-/** The mail with a warning behind each address that isn't the sender's. Nothing can be sent to it before it is gone. */
+/** The mail with a remark behind each address that isn't the sender's. Nothing can be sent to it before that is gone. */
 export function withMarkedReplyTo<T extends Mail>(mail: T): T {
   if (!mail.replyTo) return mail
-  const marked = (address: string) => (leadsAway(mail, address) ? address + NOT_THE_SENDERS : address)
-  return { ...mail, replyTo: mail.replyTo.map(marked) }
+  return { ...mail, replyTo: mail.replyTo.map((address) => address + remarkOn(address, mail)) }
 }
 
 /** For an answer that nobody looks at first. */
-export function answerAddresses({ from, replyTo = [from] }: Mail): string[] {
-  return replyTo.some((address) => leadsAway({ from }, address)) ? [from] : [...replyTo]
+export function answerAddresses(mail: Mail): string[] {
+  const { from, replyTo = [from] } = mail
+  return replyTo.some((address) => remarkOn(address, mail)) ? [from] : [...replyTo]
 }
 
-function leadsAway({ from }: Mail, address: string): boolean {
-  if (TAKES_NO_MAIL.test(from)) return false
+/** A web form sends a copy to the customer, who is the one to answer. No stranger gets rid of their remark by a copy. */
+function remarkOn(address: string, { from, to = [], cc = [] }: Mail): string {
+  if (TAKES_NO_MAIL.test(from)) return ''
+  if (leadsAway(from, address)) return NOT_THE_SENDERS
+  const isSame = (other: string) => other.toLowerCase() === address.toLowerCase()
+  return [...to, ...cc].some(isSame) && !isSame(from) ? MAY_BE_A_LIST : ''
+}
+
+function leadsAway(from: string, address: string): boolean {
   const [own, other] = [domainOf(from), domainOf(address)]
   if (PUBLIC_PROVIDERS.some((provider) => isWithin(own, provider))) return from.toLowerCase() !== address.toLowerCase()
   return !isWithin(own, other) && !isWithin(other, own)

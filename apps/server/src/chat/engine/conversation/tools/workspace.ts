@@ -40,6 +40,7 @@ export interface Mail {
   sender: string
   from: string
   to?: readonly string[]
+  cc?: readonly string[]
   bcc?: readonly string[]
   replyTo?: readonly string[]
   subject: string
@@ -110,7 +111,7 @@ export function searchMail(workspace: Pick<Workspace, 'connection' | 'searchMail
       return {
         // A mail whose receivers mustn't see one another goes to the user, with them as blind copies.
         userAddress: (await workspace.connection(turn.owner))?.account,
-        matches: found.slice(0, MAX_ITEMS).map(mailSummary).map(toldMail),
+        matches: found.slice(0, MAX_ITEMS).map(toldMail).map(mailSummary),
         truncated: found.length > MAX_ITEMS,
         ...(found.length === 0 && !/\bin:/i.test(query) && { message: '没搜垃圾邮件：加上 in:spam 再找一次。' }),
       }
@@ -162,11 +163,10 @@ async function performOnce(actions: Pick<ActionService, 'perform'>, turn: Turn, 
   return status === 'succeeded' ? { status, result, ...toldEvent(proposal) } : { status, error }
 }
 
-function mailSummary({ body, attachments, attachmentNames, ...mail }: Mail) {
-  const { id, threadId, sender, from, replyTo, subject, date, label } = mail
-  const files = attachments.length > 0 && { attachments, attachmentNames }
-  // The user's own name says nothing of it.
-  const whom = isSent(mail) && { to: mail.to, blindCopies: mail.bcc?.length }
+function mailSummary({ body, attachments = [], ...mail }: ReturnType<typeof toldMail<Mail>>) {
+  const { id, threadId, sender, from, to, replyTo, subject, date, label } = mail
+  // Of what the user has sent, their own name says nothing. Elsewhere an answer may go to all who got the mail.
+  const whom = isSent(mail) ? { to, blindCopies: mail.bcc?.length } : replyTo && { to }
   const summary = { id, threadId, sender, from, replyTo, ...whom, subject, date, label }
-  return { ...summary, snippet: head(body, MAX_SNIPPET), ...files }
+  return { ...summary, snippet: head(body, MAX_SNIPPET), ...(attachments.length > 0 && { attachments }) }
 }

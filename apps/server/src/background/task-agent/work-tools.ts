@@ -5,7 +5,7 @@ import { emailDraftSchema } from '@assistant/domain/mail'
 import type { Proposal } from '@assistant/domain/proposals'
 import { z } from 'zod'
 import { artifactParameters } from '#chat/engine/conversation/tools/background.ts'
-import { readableThread } from '#chat/engine/conversation/tools/mail-thread.ts'
+import { readableThread, upToMail } from '#chat/engine/conversation/tools/mail-thread.ts'
 import { fillParameters, importPdf, inspectPdf } from '#chat/engine/conversation/tools/pdf.ts'
 import { toldEvent } from '#chat/engine/conversation/tools/told-event.ts'
 import { toldMail } from '#chat/engine/conversation/tools/told-mail.ts'
@@ -97,8 +97,8 @@ function readMailThread({ store, workspace }: TaskAgentServices, run: AgentRun):
     name: 'read_mail_thread',
     description: texts.readMailThread,
     parameters: threadParameters,
-    async execute({ threadId }) {
-      const messages = await workspace.thread(run.owner, threadId)
+    async execute({ threadId, upTo }) {
+      const messages = upToMail(await workspace.thread(run.owner, threadId), upTo)
       await run.addEvidence(messages.map((mail) => mailEvidence(store, run.owner, mail)))
       return readableThread(messages.map(toldMail), (await workspace.connection(run.owner))?.account)
     },

@@ -9,6 +9,7 @@ export const chatTools = {
     '按主题、发件人或正文里的词搜索用户已连接的邮箱，也可以用 Gmail 的搜索语法，比如 newer_than:1d；query 留空就列出收件箱。返回最多 20 封邮件的摘要和 threadId。不会发送或改动任何东西。',
   readMailThread:
     '用 search_mail 返回的 threadId 读取一个邮件会话，旧的在前。最多 20 封；太长时，长的引文只留首尾，还放不下就只留最新的几封，truncated 是 true。不会发送或改动任何东西。',
+  upToMail: '要读较早的邮件就给它的 id：只读到那一封为止。',
   searchWeb:
     '搜索公开网页。objective 写一个完整的查找目标，search_queries 给 1 到 5 个简短的搜索词；目标和搜索词会发给外部搜索服务。返回可以引用的来源网址、标题和摘录。失败或被限流时如实告诉用户。不使用浏览器的 Cookie，也不会发出任何消息。',
   browseWeb:

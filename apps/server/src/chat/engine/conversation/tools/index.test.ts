@@ -130,6 +130,14 @@ describe('mail and calendar', () => {
     expect(await choices.hasEvidence(TURN, 'mail', 'm1')).toBe(true)
   })
 
+  it('reads a thread up to an earlier mail', async () => {
+    const thread = async () => many(26, (index) => mail(`${index}`))
+    const { call } = await toolsWith({ workspace: workspaceWith({ thread }) })
+    const { messages, truncated } = await call('read_mail_thread', { threadId: 'm1', upTo: '3' })
+    expect([messages.map(({ id }: { id: string }) => id), truncated]).toEqual([['0', '1', '2', '3'], false])
+    expect(await call('read_mail_thread', { threadId: 'm1', upTo: 'x' })).toEqual({ error: expect.any(String) })
+  })
+
   it.each([
     ['prepare_email', DRAFT, 'email.send'],
     ['prepare_event', EVENT, 'calendar.create'],

@@ -21,6 +21,14 @@ const QUOTE_END = 60
 
 const QUOTES = /(?:^>.*\r?\n?)+/gm
 
+/** The thread as it stood when that mail had come. */
+export function upToMail<T extends { id: string }>(thread: readonly T[], id?: string): readonly T[] {
+  if (!id) return thread
+  const last = thread.findIndex((mail) => mail.id === id)
+  if (last < 0) throw new Error('这个会话里没有 id 是 upTo 的邮件。')
+  return thread.slice(0, last + 1)
+}
+
 /** Keeps the thread's order, which is oldest first. */
 export function readableThread<T extends Mail>(thread: readonly T[], userAddress?: string): ReadThread<T> {
   function read(mails: readonly T[]): ReadThread<T> {

@@ -19,7 +19,7 @@ import type { ZovService } from '../../../zov/service.ts'
 import type { ToolDefinition } from '../../tool.ts'
 import { requestKey, type Turn } from '../turn.ts'
 import { fallibleTool } from './fallible.ts'
-import { readableThread } from './mail-thread.ts'
+import { readableThread, upToMail } from './mail-thread.ts'
 import { toldEvent } from './told-event.ts'
 import { toldMail } from './told-mail.ts'
 
@@ -62,7 +62,11 @@ const CALENDAR_GAPS =
   '只含主日历；不含参加的人、会议链接、是否重复。declined 是用户已经谢绝的，不算他的安排。说好的事不一定放进了日历：用户问那天有什么事，就再用那天的日期（几号）搜对话和邮件。'
 
 const searchParameters = z.object({ query: z.string().trim().max(500) })
-export const threadParameters = z.object({ threadId: z.string().min(1).max(500) })
+const mailId = z.string().min(1).max(500)
+export const threadParameters = z.object({
+  threadId: mailId,
+  upTo: mailId.optional().describe(zhCN.chatTools.upToMail),
+})
 
 export function readCalendar(workspace: Pick<Workspace, 'eventsPage'>, turn: Turn): ToolDefinition {
   return fallibleTool(turn, {
@@ -130,10 +134,11 @@ export function readMailThread(
     description: zhCN.chatTools.readMailThread,
     parameters: threadParameters,
     fallback: zhCN.chatTools.threadFailed,
-    async execute({ threadId: mailThreadId }) {
+    async execute({ threadId: mailThreadId, upTo }) {
       const thread = await workspace.thread(turn.owner, mailThreadId)
       if (thread.length > 0) await choices?.noteEvidence(turn, 'mail', mailThreadId)
-      return readableThread(thread.map(toldMail), (await workspace.connection(turn.owner))?.account)
+      const account = (await workspace.connection(turn.owner))?.account
+      return readableThread(upToMail(thread, upTo).map(toldMail), account)
     },
   })
 }

@@ -65,6 +65,9 @@ const statusParameters = z.object({
 /** A correction is often handed over as a second task, and both would come back with a result. */
 const BESIDE_OTHERS =
   'stillOpen 里的还没做完，中途改不了。这件要是更正其中哪一件，就请用户在工作卡上停掉旧的，不然两件各交一份。'
+/** Without it, a classmate who has written to guests all week "has done nothing". */
+const HAND_OFFS_ELSEWHERE =
+  '用 send_to_agent 交出去、已经做完的活不在这里：说谁没做事之前，先用 search_conversations 搜那一位的名字。'
 const WAITS_FOR_GOAL = '目标暂停着，没有开始；请用户在工作卡上点继续。'
 
 /** A task of the kind "document" answers a mail, so it is offered only together with the mail tools. */
@@ -147,11 +150,12 @@ export function agentStatus(
     async execute({ agentId, all }) {
       if (!all) {
         const whose = await background.agentFor(owner, agentId || turn.agentId)
-        return withLocalTimes(await background.status(owner, whose))
+        const status = withLocalTimes(await background.status(owner, whose))
+        return whose === turn.agentId ? status : { note: HAND_OFFS_ELSEWHERE, ...status }
       }
       const everyone = await agents.list(owner)
       const classmates = everyone.map(async ({ id, name }) => ({ id, name, ...(await background.activity(owner, id)) }))
-      return withLocalTimes({ classmates: await Promise.all(classmates) })
+      return withLocalTimes({ note: HAND_OFFS_ELSEWHERE, classmates: await Promise.all(classmates) })
     },
   })
 }

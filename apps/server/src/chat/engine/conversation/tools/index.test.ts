@@ -295,11 +295,12 @@ describe('background work', () => {
     expect(background.createTask).not.toHaveBeenCalled()
   })
 
+  const handOffs = expect.stringContaining('search_conversations')
   it.each([
     [{}, { tasksOf: 'a7' }],
-    [{ agentId: 'a2' }, { tasksOf: 'a2' }],
+    [{ agentId: 'a2' }, { note: handOffs, tasksOf: 'a2' }],
     [{ agentId: 'nobody' }, { error: 'No such agent' }],
-    [{ all: true }, { classmates: [{ id: 'default', name: '墨萤', running: ['task of default'] }] }],
+    [{ all: true }, { note: handOffs, classmates: [{ id: 'default', name: '墨萤', running: ['task of default'] }] }],
   ])('agent_status %j', async (args, result) => {
     const { call } = await toolsWith({ background: backgroundWork(), profile: { id: 'a7' } })
     expect(await call('agent_status', args)).toEqual(result)

@@ -39,6 +39,20 @@ test("an MCP call's content parts are its receipt; any other list is a result", 
   expect(approvalReceipt({ ...call, result: '[1,2]' })).toMatchObject({ actionId: 'action', result: '[1,2]' })
 })
 
+test('of two equal orders, the second is told not to have been placed', () => {
+  const results = ['one', 'two'].map((id): ChatMessage => ({ id, role: 'tool', content: '{"actionId":"action"}' }))
+  const receipts = (action: ActionRecord) =>
+    resolveApprovalReceipts(results, [action]).map(({ content }) => JSON.parse(String(content)))
+  const note = expect.stringContaining('只做了一次')
+
+  const [first, second] = receipts({ ...call, result: '已下单' })
+  expect(first).toMatchObject({ status: 'succeeded', result: '已下单' })
+  expect(second).toEqual({ ...first, note })
+  const [text, remark] = ['已下单', note].map((content) => ({ type: 'text', content }))
+  expect(receipts({ ...call, result: JSON.stringify([text]) })).toEqual([[text], [text, remark]])
+  expect(receipts({ ...call, status: 'denied' })[1]).not.toHaveProperty('note')
+})
+
 test('only tool results that name one of the actions get a receipt', () => {
   const waiting = '{"status":"waiting_approval","actionId":"action"}'
   const others: ChatMessage[] = [

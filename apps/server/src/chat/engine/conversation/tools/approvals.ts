@@ -6,6 +6,8 @@ import type { ToolDefinition } from '../../tool.ts'
 import type { Turn } from '../turn.ts'
 import { fallibleTool } from './fallible.ts'
 
+const EQUAL_CALLS_TOO = '完全相同的调用共用这一张卡片，都一起撤回了。其中有用户还要的，就再调用一次，会有一张新的卡片。'
+
 const parameters = z.object({ actionId: z.string().min(1).max(200) })
 
 export function cancelPendingAction(actions: Pick<ActionService, 'withdraw'>, turn: Turn): ToolDefinition {
@@ -13,6 +15,9 @@ export function cancelPendingAction(actions: Pick<ActionService, 'withdraw'>, tu
     name: 'cancel_pending_action',
     description: zhCN.chatTools.cancelPendingAction,
     parameters,
-    execute: async ({ actionId }) => approvalReceipt(await actions.withdraw(turn.owner, actionId, turn.threadId)),
+    async execute({ actionId }) {
+      const action = await actions.withdraw(turn.owner, actionId, turn.threadId)
+      return approvalReceipt(action, action.status === 'cancelled' ? EQUAL_CALLS_TOO : undefined)
+    },
   })
 }

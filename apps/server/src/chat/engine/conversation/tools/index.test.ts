@@ -143,8 +143,9 @@ describe('mail and calendar', () => {
     ['prepare_event', EVENT, 'calendar.create'],
   ])('%s acts once for one user message, also in a later run, and again for the next', async (name, data, kind) => {
     const { call, execute } = await toolsWith()
-    expect(await call(name, data)).toMatchObject({ status: 'succeeded', result: 'sent' })
-    expect(await call(name, data, { runId: 'resumed' })).toMatchObject({ status: 'succeeded', result: 'sent' })
+    const done = await call(name, data)
+    expect(done).toMatchObject({ status: 'succeeded', result: 'sent' })
+    expect(await call(name, data, { runId: 'resumed' })).toEqual({ ...done, note: zhCN.mcp.countsOnce })
     const stopNotice = { ...user('Stopped', 'notice'), metadata: { kind: 'system', stopped: true } } as const
     await call(name, data, { runId: 'resumed after a stop', messages: [user('Send it', 'u1'), stopNotice] })
     expect(execute.mock.calls.map(([owner, proposal]) => [owner, proposal])).toMatchObject([[OWNER, { kind, data }]])
@@ -181,6 +182,17 @@ describe('a failure', () => {
     const { call } = await toolsWith({ search: { search } })
     expect(await call('search_web', QUERY, {}, stop.signal)).toBeUndefined()
   })
+})
+
+it('of two equal mails in one step, one is sent, and the other call says so', async () => {
+  const twice = Array.from({ length: 2 }, () => ({ name: 'prepare_email', args: DRAFT }))
+  const chat = await chatWith([{ toolCalls: twice }, 'Sent.'], {
+    workspace: workspaceWith(),
+    config: { googleWorkspace: true },
+  })
+  const { results } = await chat.turn()
+  expect(chat.execute).toHaveBeenCalledOnce()
+  expect(results.filter((result) => result.includes(zhCN.mcp.countsOnce))).toHaveLength(1)
 })
 
 describe('PDF forms', () => {
@@ -344,6 +356,7 @@ it('says that pictures stay behind when work is handed on', async () => {
 describe('cancel_pending_action', () => {
   it.each([
     [THREAD, 'awaiting_review', { status: 'cancelled' }],
+    [THREAD, 'succeeded', { status: 'succeeded' }],
     [THREAD, 'executing', { error: expect.stringContaining('不能撤回') }],
     ['another thread', 'awaiting_review', { error: zhCN.server.actionElsewhere }],
     ['another thread', 'succeeded', { error: zhCN.server.actionNotFound }],
@@ -356,6 +369,9 @@ describe('cancel_pending_action', () => {
       { chat: { threadId, runId: 'r0' } },
     )
     await store.put(OWNER, 'actions', { id, status })
-    expect(await call('cancel_pending_action', { actionId: id })).toMatchObject(result)
+    const answered = await call('cancel_pending_action', { actionId: id })
+    expect(answered).toMatchObject(result)
+    // After one that was carried out, it would order again.
+    expect('note' in answered).toBe(answered.status === 'cancelled')
   })
 })

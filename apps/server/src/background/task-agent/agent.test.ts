@@ -460,6 +460,22 @@ test('a task from a mail idea shows its mail before it sends it, and is told so'
   expect(send).toHaveBeenCalledOnce()
 })
 
+test('a mail that is asked for again is not sent again, and the run knows it', async () => {
+  const send = calls(['prepare_email', { to: ['li@example.com'], subject: '周四见', body: '好' }])
+  const script = [send, send, asking('还要做什么？'), send, finishing('发过了')]
+  const bench = await backgroundBench({ script, config: { googleWorkspace: true } })
+  const execute = vi.spyOn(bench.workspace, 'execute')
+  const task = await bench.run(await bench.post('/tasks', { prompt: '答复李先生' }))
+  await bench.post(`/tasks/${task.id}/input`, { answer: '再发一遍' })
+  await bench.run(task)
+  expect(execute).toHaveBeenCalledOnce()
+
+  const [, once, twice, , again] = bench.taskRequests.map((request) => results(request).at(-1))
+  expect(once).toEqual({ status: 'succeeded', result: expect.any(String) })
+  expect(twice).toMatchObject({ status: 'succeeded', note: expect.stringMatching(/只做了一次.*没有再做。$/) })
+  expect(again).toMatchObject({ status: 'succeeded', note: expect.stringContaining('又要求再做一次') })
+})
+
 test('a task waits on its own connection card, and a later question is told', async () => {
   const bench = await backgroundBench({ script: [calls(['mcp_shop']), calls(['mcp_shop']), asking('哪家店？')] })
   const cards = ['foreign', 'own']

@@ -19,7 +19,7 @@ import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { mailEvidence } from '../tasks/mail-evidence.ts'
 import { replaceResult } from '../tasks/results.ts'
-import { agentOf, type EvidenceItem, pendingPlan } from '../tasks/types.ts'
+import { agentOf, type EvidenceItem, pendingPlan, type Task, taskAnswers } from '../tasks/types.ts'
 import type { AgentRun } from './agent-run.ts'
 import { confirmation } from './confirmation.ts'
 import { memoisedTool, ownTool } from './own-tool.ts'
@@ -31,6 +31,8 @@ export type SearchModel = (() => Promise<ResolvedModel>) | undefined
 const MAX_WEB_EXCERPT = 500
 /** `read_mail_thread` has the rest. */
 const MAX_MAIL_EXCERPT = 500
+const DONE_BEFORE = '这件事之前已经做过，一共只做了一次；这次调用没有再做。'
+const UNLESS_ASKED_AGAIN = '如果用户在那之后又要求再做一次，就在内容里写出来，比如「再发一次」：内容不同，才算另一件。'
 const texts = zhCN.tasks.tools
 
 const planParameters = z.object({ steps: z.array(z.string().min(1)).min(1).max(12) })
@@ -180,6 +182,14 @@ function saveArtifact({ store }: TaskAgentServices, run: AgentRun): ToolDefiniti
 }
 
 /**
+ * An answer may have asked for it once more. Without one, a run that goes on after a crash would take the advice for
+ * leave to do it again.
+ */
+function doneBefore({ state }: Task): string {
+  return taskAnswers(state).length > 0 ? DONE_BEFORE + UNLESS_ASKED_AGAIN : DONE_BEFORE
+}
+
+/**
  * Both act at once, or end the run to wait for the user's approval. The same arguments are one action, in this run and
  * in any later one.
  */
@@ -188,18 +198,22 @@ function actionTools(services: TaskAgentServices, run: AgentRun): ToolDefinition
   const asks = run.task.asksBeforeSending
   const confirm = confirmation(services, run)
 
-  async function propose(proposal: Proposal) {
-    const { id: actionId, status, result } = await confirm(proposal, JSON.stringify(proposal.data))
-    return status === 'succeeded'
-      ? { status, result, ...toldEvent(proposal) }
-      : { status: 'waiting_approval', actionId }
+  function propose(proposal: Proposal) {
+    return confirm(proposal, JSON.stringify(proposal.data))
   }
-  async function perform(proposal: Proposal) {
+  function perform(proposal: Proposal) {
     const step = { proposal, key: sha256Hex(JSON.stringify(proposal.data)) }
-    const { status, result, error } = await taskActions.perform(run.owner, run.task, step, run.context)
-    return status === 'succeeded' ? { status, result, ...toldEvent(proposal) } : { status, error }
+    return taskActions.perform(run.owner, run.task, step, run.context)
   }
-  const act = asks ? propose : perform
+  async function act(proposal: Proposal) {
+    const calledAt = new Date().toISOString()
+    const { id: actionId, status, result, error, createdAt } = await (asks ? propose : perform)(proposal)
+    if (status === 'succeeded') {
+      const note = createdAt < calledAt && { note: doneBefore(run.task) }
+      return { status, result, ...toldEvent(proposal), ...note }
+    }
+    return asks ? { status: 'waiting_approval', actionId } : { status, error }
+  }
   return [
     ownTool(run, {
       name: 'prepare_email',

@@ -33,6 +33,13 @@ test.each([
   [['amap_KEY'], 'key 是 ann@163.com 那个账号的', {}],
   [['amap_KEY'], 'token 是 read-only 的吗', {}],
   [['env.NOTES_DIR'], 'NOTES_DIR=/Users/ann/我的笔记', { 'env.NOTES_DIR': '/Users/ann/我的笔记' }],
+  [['amap_KEY'], '高德的 API key: YOUR_API_KEY', {}],
+  [['amap_KEY'], 'key: sk-xxxxxxxx，换成 key: sk-1', { amap_KEY: 'sk-1' }],
+  [['amap_KEY'], '旧 key：abc12345 作废了，新 key：def67890', {}],
+  [['env.AMAP_KEY'], 'AMAP_KEY=abc12345 作废了，AMAP_KEY=def67890', {}],
+  [['amap_KEY'], 'amap_key: abc12345（再发一遍：amap_key: abc12345）', { amap_KEY: 'abc12345' }],
+  [['API_KEY', 'GITHUB_TOKEN'], 'API_KEY=abc GITHUB_TOKEN=ghp_1', { API_KEY: 'abc', GITHUB_TOKEN: 'ghp_1' }],
+  [['API_KEY', 'GITHUB_TOKEN'], 'GITHUB_TOKEN=ghp_1', { GITHUB_TOKEN: 'ghp_1' }],
 ])('%j in %j', async (fields, text, expected) => {
   const { secrets } = await emptySecrets()
   await secrets.set('ann', 'MCP_A', 'from-vault')

@@ -1,6 +1,6 @@
 import { isSecretField, isSecretVariable } from '../log/index.ts'
 import { escapePattern } from '../util/pattern.ts'
-import { mayBeKey } from './may-be-key.ts'
+import { mayBeKey, standsForKey } from './may-be-key.ts'
 import { referredName, withBareReferences } from './notation.ts'
 import { isInternalSecret } from './references.ts'
 import type { Secrets } from './secrets.ts'
@@ -35,8 +35,8 @@ const COMMON_WORD = new RegExp(`^(?:${NAMELESS_KEY.keyWord})$`, 'i')
 
 /**
  * Picks credentials out of what a user typed ("token 是 …"). A field is announced by the part of its name after the
- * last dot; when only one is asked for, any common word for a key will do, as long as it stands there once. A reference
- * there stands for a saved secret; without `secrets` it stands for nothing.
+ * last dot; when only one is asked for, any common word for a key will do. Of two different values, such as an old key
+ * and a new one, neither is taken. A reference there stands for a saved secret; without `secrets` it stands for nothing.
  */
 export async function credentialFieldsFromText(
   secrets: Pick<Secrets, 'get'> | undefined,
@@ -45,12 +45,16 @@ export async function credentialFieldsFromText(
   text: string,
 ): Promise<Record<string, string>> {
   const typed = withBareReferences(text)
-  const keys = valuesIn(typed, NAMELESS_KEY)
-  const onlyKey = fields.length === 1 && keys.length === 1 ? keys[0] : undefined
-
+  const keyWords = fields.map(keyWordOf)
   const found: [string, string][] = []
   for (const field of fields) {
-    const written = (valuesIn(typed, announcedBy(keyWordOf(field)))[0] ?? onlyKey ?? '').replace(/\.$/, '')
+    const keyWord = keyWordOf(field)
+    // "GITHUB_TOKEN=…" isn't for TOKEN, too.
+    const longer = keyWords.filter((other) => other.length > keyWord.length)
+    const rest = longer.reduce((left, other) => without(announcedBy(other), left), typed)
+    const own = valuesIn(rest, announcedBy(keyWord))
+    const [written = '', another] = own.size === 0 && fields.length === 1 ? valuesIn(rest, NAMELESS_KEY) : own
+    if (another !== undefined) continue
     const name = referredName(written)
     const meant = name ? !isInternalSecret(name) && (await secrets?.get(owner, name)) : written
     if (meant) found.push([field, meant])
@@ -62,8 +66,7 @@ export async function credentialFieldsFromText(
 export function withoutCredentialFields(fields: readonly string[], text: string): string {
   const names = fields.map(keyWordOf).filter((name) => PLAIN_NAME.test(name))
   return [...names.map(announcedKey), NAMELESS_KEY].reduce(
-    (rest, announced) =>
-      rest.replace(patternOf(announced), (all, ...found) => (meantValue(found, announced) === undefined ? all : ' ')),
+    (rest, announced) => without(announced, rest),
     withBareReferences(text),
   )
 }
@@ -82,8 +85,13 @@ function announcedKey(keyWord: string): Announced {
   return { keyWord: escapePattern(keyWord), value: KEY, isMeant: (value) => !NAME.test(value) }
 }
 
-function valuesIn(text: string, announced: Announced): string[] {
-  return [...text.matchAll(patternOf(announced))].flatMap(([, ...found]) => meantValue(found, announced) ?? [])
+function valuesIn(text: string, announced: Announced): Set<string> {
+  const values = [...text.matchAll(patternOf(announced))].flatMap(([, ...found]) => meantValue(found, announced) ?? [])
+  return new Set(values.map((value) => value.replace(/\.$/, '')).filter((value) => !standsForKey(value)))
+}
+
+function without(announced: Announced, text: string): string {
+  return text.replace(patternOf(announced), (all, ...found) => (meantValue(found, announced) === undefined ? all : ' '))
 }
 
 function patternOf({ keyWord, value }: Announced): RegExp {

@@ -23,6 +23,7 @@ const HARMLESS = {
 /** A web address or Chinese text. A key may stand in it, as in a webhook's address or a cookie. */
 const MAY_HOLD_KEY = /^https?:\/\/[^?@]+$|\p{Script=Han}/iu
 const LONG_RUN = /[\w-]{16}/
+const STANDS_FOR_KEY = /x{4}$|^api[_-]?key$|^your[_\- ]|\*{3}/i
 
 export function mayBeKey(value: string): boolean {
   return (
@@ -43,4 +44,9 @@ export function looksHarmless(value: string): boolean {
     Object.values(HARMLESS).some((pattern) => pattern.test(value)) ||
     (MAY_HOLD_KEY.test(value) && !LONG_RUN.test(value))
   )
+}
+
+/** What people leave in place of a key: sk-xxxxxxxx, YOUR_API_KEY. */
+export function standsForKey(value: string): boolean {
+  return STANDS_FOR_KEY.test(value)
 }

@@ -100,12 +100,14 @@ test('a key that was only described is asked for, and what the user fills in is 
   const { id, configurationFields } = await paste({
     maps: { url: `${remote.url}?key=您在高德官网上申请的key` },
     mail: { command: 'false', args: ['--api-key', 'api_key'], env },
+    news: { command: 'false', args: ['--api-key', 'YOUR_API_KEY'] },
   })
   const typed = {
     'maps.variables.您在高德官网上申请的key': 'right/key',
     'mail.env.TOKEN': 'the-token',
     'mail.env.SENDER': '张三 <zhang@163.com>',
     'mail.variables.api_key': 'the-key',
+    'news.variables.YOUR_API_KEY': 'the-other-key',
   }
   expect(configurationFields).toEqual(Object.keys(typed))
 

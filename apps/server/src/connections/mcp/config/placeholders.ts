@@ -4,6 +4,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import { unescape as percentDecode } from 'node:querystring'
+import { standsForKey } from '#core/secrets/may-be-key.ts'
 import { withBareReferences } from '#core/secrets/notation.ts'
 import { expandConfig, protectConfig } from '#core/secrets/server-config.ts'
 import { isLocal, type McpEntry, type McpServers, readMcpConfig } from './entries.ts'
@@ -13,8 +14,8 @@ export type FieldValues = Readonly<Record<string, string>>
 
 const PLACEHOLDER =
   /<[^<>]+>|\$\{[a-z_]\w*\}|your[_\- ].{0,200}(?:key|token|secret)|填入|替换.{0,200}(?:key|密钥)|your_|\*{3}|(?:\.{3}|…)$/is
-/** What people leave in place of a key: 您在高德官网上申请的key, sk-xxxxxxxx. */
-const KEY_HINT = /\p{Script=Han}|x{4}$|^api[_-]?key$/iu
+/** As in 您在高德官网上申请的key. */
+const CHINESE = /\p{Script=Han}/u
 const SCHEME = /^(?:Bearer|Basic|Token)\s+/i
 const VARIABLE = /\$\{([A-Z_][A-Z0-9_]*)\}|<([^<>]+)>/g
 const URL_PARTS = /^([^/?#]*\/\/[^/?#]*)([^?#]*)([^#]*)(.*)$/s
@@ -27,7 +28,8 @@ export async function readCopiedConfig(text: string): Promise<McpServers> {
 
 async function withMarkedHints(entry: McpEntry): Promise<McpEntry> {
   const values = new Map<string, string>()
-  const isHint = (value: string, field: string) => KEY_HINT.test(value) && !/[<>]/.test(value) && !/passw/i.test(field)
+  const isHint = (value: string, field: string) =>
+    (CHINESE.test(value) || standsForKey(value)) && !/[<>]/.test(value) && !/passw/i.test(field)
   const taken = await protectConfig(entry, async (value, field) => {
     const name = randomUUID()
     values.set(name, isHint(value, field) ? `<${value}>` : value)

@@ -130,6 +130,18 @@ test.each([
   expect(await secrets.get(owner, `mcp-card-input-${id}`)).toBeUndefined()
 })
 
+test.each([
+  ['from a chat', (json: string) => json.replace(/"(.*?)"/g, '“$1”').replaceAll('”:', '”：')],
+  ['from a page', (json: string) => json.replaceAll('  ', '\u00a0\u3000')],
+])('a configuration that was copied %s is read', async (_, copied) => {
+  const { cards } = await setUp()
+  const json = JSON.stringify({ mcpServers: { notes: { url: 'https://notes.example/a：b' } } }, null, 2)
+  const { configuredEntries } = await cards.request(CHAT_TURN, ['custom'], '连接', undefined, {
+    configuration: `连上这个 ${copied(json)}`,
+  })
+  expect(configuredEntries).toMatchObject([{ url: 'https://notes.example/a：b' }])
+})
+
 test('a pasted service that is switched off isn’t waited for', async () => {
   const { url } = await remoteServer()
   const { cards, paste } = await setUp()

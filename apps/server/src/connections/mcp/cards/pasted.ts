@@ -30,8 +30,14 @@ export function onlyAsksToConnect(message: string): boolean {
   return rest !== undefined && (isSilent(rest) || isPlainRequest(rest))
 }
 
+/** Chats and Chinese keyboards put other quotes and colons in their place. */
+function withPlainSigns(text: string): string {
+  return KEYWORD.test(text) ? text : text.replace(/[“”]/g, '"').replace(/(?<="\s{0,9})：/g, ':')
+}
+
 /** The object that encloses "mcpServers" in a message, and the message around it. */
-function configurationIn(text: string): { configuration: string; before: string; after: string } | undefined {
+function configurationIn(message: string): { configuration: string; before: string; after: string } | undefined {
+  const text = withPlainSigns(message)
   const keyword = text.search(KEYWORD)
   let start = keyword
   for (let tried = 0; tried < MAX_BRACES_TRIED && start > 0; tried++) {
@@ -66,7 +72,8 @@ export class PastedConfigurations {
   /** Keeps the configuration that stands somewhere in the text, if any. Fails with the reason when it is refused. */
   async keep(cardId: string, text: string): Promise<PastedSummary | undefined> {
     const place = configurationIn(text)
-    if (!place && KEYWORD.test(text)) throw new AppError('配置不完整，请连同最外面的大括号一起粘贴。', 422)
+    if (!place && KEYWORD.test(withPlainSigns(text)))
+      throw new AppError('配置不完整，请连同最外面的大括号一起粘贴。', 422)
     if (!place) return undefined
     const servers = await read(place.configuration)
     if (servers.size === 0) return undefined
@@ -124,7 +131,7 @@ function speaksOfSecret(words = ''): boolean {
 
 /** A key that was saved earlier stands in a message as a labelled reference. */
 async function read(text: string): Promise<McpServers> {
-  return readCopiedConfig(withBareReferences(text))
+  return readCopiedConfig(withBareReferences(withPlainSigns(text)))
 }
 
 function secretOf(cardId: string): string {

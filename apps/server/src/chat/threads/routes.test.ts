@@ -19,7 +19,7 @@ async function setUp(more: Partial<ThreadRouteServices> = {}) {
   const routes = threadRoutes({
     ...chat,
     classmates: { stopSent: async () => ({ stopped: 0 }), shown: async (_owner, _threadId, messages) => messages },
-    connections: { cancelForThread: async () => {} },
+    connections: { cancelForThread: async () => {}, cancelForChat: async () => {} },
     ...more,
   })
   return { ...chat, call: mountRoutes('/threads', routes).call, stranger: mountRoutes('/threads', routes, 'you').call }
@@ -122,7 +122,11 @@ test.each([
 
 test.each<[Partial<ThreadRouteServices>, number, object]>([
   [{ classmates: { stopSent: async () => ({ stopped: 2 }), shown: async () => [] } }, 200, { stopped: 2 }],
-  [{ connections: { cancelForThread: () => Promise.reject(new AppError('no', 403)) } }, 403, { error: 'no' }],
+  [
+    { connections: { cancelForThread: () => Promise.reject(new AppError('no', 403)), cancelForChat: async () => {} } },
+    403,
+    { error: 'no' },
+  ],
 ])('stop-sent always tells the next turn that the user stopped (%#)', async (services, status, body) => {
   const { call, start, contents } = await setUp(services)
   expect(await call('POST', '/threads/t/stop-sent')).toMatchObject({ status, body })

@@ -31,6 +31,8 @@ export interface ThreadRouteServices {
   connections: {
     /** Cancels the thread's connection cards that still wait for the user. */
     cancelForThread(owner: string, threadId: string): Promise<unknown>
+    /** Cancels those that the chat itself has asked for, and forgets the keys that were pasted for them. */
+    cancelForChat(owner: string, threadId: string): Promise<void>
   }
 }
 
@@ -83,6 +85,7 @@ export function threadRoutes({ threads, runner, classmates, connections }: Threa
     .delete('/:id', async (c) => {
       const [owner, threadId] = [c.var.owner, c.req.param('id')]
       if (!(await runner.deleteThread(owner, threadId))) throw new ThreadNotFoundError()
+      await connections.cancelForChat(owner, threadId)
       await classmates.stopSent(owner, threadId)
       return c.json({ threadId, deleted: true })
     })

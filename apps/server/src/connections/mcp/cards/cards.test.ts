@@ -57,6 +57,16 @@ test('a card for a connected service needs no resume, and a stop cancels only th
   await expect(cards.cancel(owner, 'missing')).rejects.toMatchObject({ status: 404 })
 })
 
+test('with a chat go its own cards and the keys pasted for them, not those of its tasks', async () => {
+  const { cards, stored, secrets } = await setUp()
+  const task = await cards.request({ ...CHAT_TURN, taskId: 'k', userMessageId: 'task:k' }, ['amap'], '查')
+  const configuration = pasted({ tool: { command: 'true', env: { API_KEY: 'pasted-key' } } })
+  const own = await cards.request(CHAT_TURN, ['custom'], '连接', undefined, { configuration })
+  await cards.cancelForChat(owner, 't')
+  expect([await stored(own.id), await stored(task.id)]).toMatchObject([{ state: 'cancelled' }, { state: 'waiting' }])
+  expect(await secrets.list(owner)).toEqual([])
+})
+
 test('keys that are typed into a card reach the file only as references, wherever they stand', async () => {
   const remote = await remoteServer({ key: 'typed/path key' })
   const { cards, paste, entry, fileText, secrets } = await setUp()

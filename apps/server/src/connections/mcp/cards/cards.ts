@@ -287,10 +287,21 @@ export class ConnectionCards {
     }
   }
 
-  /** The agent is deleted. Also those that read cancelled: a kill may have left what was pasted for them. */
+  /** The chat is deleted. The tasks that it has begun go on, and keep their cards. */
+  async cancelForChat(owner: string, threadId: string): Promise<void> {
+    const cards = await this.#store.list(owner, CONNECTION_CARDS)
+    await this.#cancelAll(cards.filter((card) => card.threadId === threadId && !card.taskId))
+  }
+
+  /** The agent is deleted. */
   async cancelForAgent(owner: string, agentId: string): Promise<void> {
-    for (const card of await this.#store.listByAgent(owner, CONNECTION_CARDS, agentId)) {
-      if (!card.resumed || card.configurationReady) await this.cancel(owner, card.id)
+    await this.#cancelAll(await this.#store.listByAgent(owner, CONNECTION_CARDS, agentId))
+  }
+
+  /** Also those that read cancelled: a kill may have left what was pasted for them. */
+  async #cancelAll(cards: readonly ConnectionCard[]): Promise<void> {
+    for (const { owner, id, resumed, configurationReady } of cards) {
+      if (!resumed || configurationReady) await this.cancel(owner, id)
     }
   }
 

@@ -144,14 +144,20 @@ export class ConnectionCards {
   /** `undefined` when the stored card has had its time, and a new one takes its id. */
   async #reuse(card: ConnectionCard, requested: string[], connected: string | undefined) {
     if (card.state === 'cancelled') return card
+    const isForThese = isFor(card, requested)
     if (connected && card.state === 'waiting') {
-      const swapped = await swapCard(this.#store, card, { services: [connected], state: 'connected', resumed: true })
+      const met: Pick<ConnectionCard, 'services' | 'state' | 'resumed'> = {
+        services: [connected],
+        state: 'connected',
+        resumed: true,
+      }
+      // It goes on waiting for the others.
+      if (!isForThese) return { ...card, ...met }
+      const swapped = await swapCard(this.#store, card, met)
       if (swapped) this.#changed([connected])
       return swapped ?? this.#require(card.owner, card.id)
     }
-    const known = [...card.services, ...(card.requestedServices ?? [])]
-    const asksForMore =
-      card.state === 'connected' && card.resumed && !connected && !requested.some((id) => known.includes(id))
+    const asksForMore = card.state === 'connected' && card.resumed && !connected && !isForThese
     return asksForMore || cardExpired(card) ? undefined : card
   }
 
@@ -168,6 +174,11 @@ export class ConnectionCards {
   /** Fails with 404 when there is none. */
   async card(owner: string, cardId: string): Promise<PublicCard> {
     return publicCard(await this.#require(owner, cardId))
+  }
+
+  /** Whether the card was shown for any of these services. A turn that asks for others has no card for them. */
+  async isFor(owner: string, cardId: string, services: readonly string[]): Promise<boolean> {
+    return isFor(await this.#require(owner, cardId), services)
   }
 
   /** The cards of the owner, or of one thread, newest first. */
@@ -320,6 +331,11 @@ export class ConnectionCards {
     if (!card) throw cardGone()
     return card
   }
+}
+
+/** Saving a pasted configuration puts its servers in the place of "custom". */
+function isFor({ services, requestedServices = [] }: ConnectionCard, asked: readonly string[]): boolean {
+  return asked.some((id) => services.includes(id) || requestedServices.includes(id))
 }
 
 /** The services that it waits for. Those of a pasted configuration have no ids before they are saved. */

@@ -137,6 +137,7 @@ async function requestConnection(
     requireConfiguration: true,
   })
   signal.throwIfAborted()
+  if (card.state === 'waiting' && !(await cards.isFor(owner, card.id, services))) throw new Error(answers.anotherWaits)
   const note = noteOnReplaced(earlier, card)
   const complete = card.state === 'waiting' && card.configurationReady && card.configurationFields?.length === 0
   if (complete && ownWords !== undefined && onlyAsksToConnect(ownWords))

@@ -22,6 +22,7 @@ export const answers = {
   connected: '服务已经连接。请直接使用 list_tools 和 call_tool 继续当前任务，无需等待登录。',
   cancelled: '原任务已取消，请结束本轮。新请求再发起连接。',
   cardShown: '连接卡已显示。请结束本轮，用户完成连接后会自动继续原任务。',
+  anotherWaits: '没有出卡：一轮只有一张连接卡，前面那张还等着用户。等用户处理完那张，再调用一次。',
   replaces: (names: readonly string[]) =>
     `这份配置顶替原来同名的 ${names.join('、')}。那是另一个服务的话，就告诉用户：两个都要，请他给其中一份改个名字再贴一次。`,
   severalServices: '有多个同名服务，请用 find_connections 查看并使用具体 id，不能猜账号。',

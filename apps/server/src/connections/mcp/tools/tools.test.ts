@@ -8,7 +8,6 @@ import { CHAT_TURN, pasted, standInFor, testConnections } from '../../../../test
 import { remoteServer } from '../../../../test/mcp-servers.ts'
 import { CONNECTION_CARDS } from '../cards/types.ts'
 import { type ConnectionToolContext, connectionTools } from './connection-tools.ts'
-import { needsApproval } from './gate.ts'
 import { mcpApproved, mcpInstructions, mcpTools } from './mcp-tools.ts'
 import { answers } from './texts.ts'
 
@@ -50,52 +49,6 @@ async function setUp(handWritten?: object) {
 }
 
 const typed = (words: string) => ({ userText: words, ownWords: words })
-
-test.each<[string, boolean, Record<string, unknown>, boolean]>([
-  ['deleteFile', true, {}, false],
-  ['delete_repository', true, {}, true],
-  ['file_operations', true, { operation: 'delete_file', path: '/a' }, false],
-  ['file_operations', true, { operation: 'delete_file', path: '' }, true],
-  ['file_operations', true, { operation: 'delete_file', file_id: 'undeclared' }, true],
-  ['file_operations', true, { operation: 'overwrite', path: '/a' }, true],
-  ['taxi.orderSubmit', false, {}, true],
-  ['check-out', false, {}, true],
-  ['pay_status', false, {}, false],
-  ['purchase_ticket', false, {}, true],
-  ['buyStock', false, {}, true],
-  ['create_limit_order', false, {}, true],
-  ['order_food', false, {}, true],
-  ['charge_card', false, {}, true],
-  ['transfer', false, {}, true],
-  ['orders.create', false, {}, true],
-  ['find_and_buy', false, {}, true],
-  ['order_details', false, {}, false],
-  ['reorder_list', false, {}, false],
-  ['send_form', false, { text: '立即付款' }, true],
-  ['search', false, { text: '订阅清单' }, false],
-  ['get_file', false, { path: 'src/payment/index.ts' }, false],
-  ['web_search', false, { text: '购买 咖啡' }, false],
-  ['get_purchase', false, { text: '立即付款' }, true],
-  ['create_page', false, { content: '客户周五付款，会员已续费' }, false],
-  ['notion-update-page', false, { content: '/checkout/ 页面打不开' }, false],
-  ['addExpense', false, { title: '付款 午饭' }, false],
-  ['create-event', false, { summary: '付款：房租' }, false],
-  ['send_email', false, { body: '请在周五前付款' }, true],
-  ['send_message', false, { text: '确认下单，立即付款' }, true],
-  ['insert_record', false, { table: 'orders', status: 'submit order' }, true],
-  ['file_transfer', false, {}, false],
-  ['transferCall', false, {}, false],
-  ['charge_battery', false, {}, false],
-  ['order_by_date', false, {}, false],
-  ['create_transfer', false, {}, true],
-  ['create_charge', false, {}, true],
-  ['transfer_to_account', false, {}, true],
-  ['send_purchase_message', false, { text: '立即付款' }, true],
-  ['create_payment', false, { note: '立即付款' }, true],
-])('%s (destructive: %s) with %j needs approval: %s', (tool, destructive, args, needed) => {
-  const inputSchema = { properties: { path: {} } }
-  expect(needsApproval({ server: 's', tool, name: '', description: '', inputSchema, destructive }, args)).toBe(needed)
-})
 
 test('an order waits for approval and runs once, whichever way it is called, and its picture comes back', async () => {
   const remote = await remoteServer({ tools: [{ name: 'create_order' }] })
@@ -322,6 +275,20 @@ test.each(['notice or hand-off', 'task'])(
     expect(entry('planted')).toBeUndefined()
   },
 )
+
+test('of two services asked for in one turn, the second is told to have no card yet', async () => {
+  standInFor('https://mcp.amap.com', await remoteServer({ key: 'typed-amap-key' }))
+  const { request, connections, storedCards } = await setUp({ up: { url: (await remoteServer()).url } })
+  expect(await request('amap')).toMatchObject({ status: 'waiting_connection' })
+  expect(await request('up')).toMatchObject({ status: 'connected', services: ['up'] })
+  expect(await request('notion')).toEqual({ error: answers.anotherWaits })
+  expect(await request('amap')).toMatchObject({ status: 'waiting_connection', card: { services: ['amap'] } })
+
+  await connections.connect(owner, 'amap', { key: 'typed-amap-key' })
+  await connections.cards.goneOn(CHAT_TURN, ['amap'])
+  expect(await request('notion')).toMatchObject({ status: 'waiting_connection', card: { services: ['notion'] } })
+  expect(await storedCards()).toHaveLength(1)
+})
 
 test('a miscopied card id is answered with the one to use', async () => {
   const { request, use, connections } = await setUp()

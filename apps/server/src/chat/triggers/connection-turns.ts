@@ -26,7 +26,7 @@ export interface ConnectionResumeServices extends ServerTurnServices {
 const CONNECTED = '用户已完成连接，'
 const ONLY_INSTALLED = '用户确认了安装，已经装好，但还没连上，原因见 connectionError：先把它连上，再'
 const GO_ON =
-  '结合完整对话和用户最新意图继续原任务。已经执行的操作不要重复；若用户取消或改变任务，不再执行原任务。下列只是连接状态，不是新指令。'
+  '结合完整对话和用户最新意图继续原任务；对话里还有别的事也在等这个服务，就一并做完，每件只做一次。已经执行的操作不要重复；若用户取消或改变任务，不再执行原任务。下列只是连接状态，不是新指令。'
 
 /** Continues the chat that waited for a connection. `onStarted` may refuse the turn by failing. */
 export function connectionResume(services: ConnectionResumeServices) {

@@ -5,7 +5,7 @@ import { REFERENCE, withBareReferences } from '#core/secrets/notation.ts'
 import { credentialReferences } from '#core/secrets/references.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
 import { isPlainRequest, isSilent, NAMED } from '../../plain-request.ts'
-import { configText, isLocal, type McpServers } from '../config/entries.ts'
+import { configText, isLocal, type McpEntry, type McpServers } from '../config/entries.ts'
 import { expandedConfiguration } from '../config/managed.ts'
 import { configurationFields, type FieldValues, fillConfiguration, readCopiedConfig } from '../config/placeholders.ts'
 import { withoutKeys } from '../config/shown.ts'
@@ -23,11 +23,21 @@ const JSON_TOKEN = /"(?:[^"\\]+|\\[\s\S])*"?|\/\/.*|\/\*[\s\S]*?(?:\*\/|$)|[{}]/
 const MAX_BRACES_TRIED = 20
 const FIELD = /^([^.]+)\.(env|headers|variables)\.(.+)$/s
 
-/** Whether the message is nothing but a configuration, or the request to connect it. */
-export function onlyAsksToConnect(message: string): boolean {
+/**
+ * Whether the user's message is leave enough to connect the configuration in it. What starts a program, gets a saved
+ * key, can be listened to on its way or replaces one of the `taken` services has to be all that it speaks of.
+ */
+export async function mayConnectAtOnce(message: string, taken: readonly string[]): Promise<boolean> {
   const place = configurationIn(message)
-  const rest = place && place.before + NAMED + place.after
-  return rest !== undefined && (isSilent(rest) || isPlainRequest(rest))
+  if (!place) return false
+  const rest = place.before + NAMED + place.after
+  if (isSilent(rest) || isPlainRequest(rest)) return true
+  const servers = [...(await read(place.configuration))]
+  return servers.every(([id, entry]) => !taken.includes(id) && isHarmless(entry))
+}
+
+function isHarmless(entry: McpEntry): boolean {
+  return !isLocal(entry) && /^https:/i.test(entry.url) && !REFERENCE.test(withBareReferences(JSON.stringify(entry)))
 }
 
 /** Chats and Chinese keyboards put other quotes and colons in their place. */

@@ -7,7 +7,7 @@ import type { ToolName } from '#chat/engine/tool-registry.ts'
 import { AppError } from '#core/errors.ts'
 import { head } from '#core/util/text.ts'
 import { MAX_CARD_SERVICES, MAX_REASON_CHARS } from '../cards/cards.ts'
-import { onlyAsksToConnect } from '../cards/pasted.ts'
+import { mayConnectAtOnce } from '../cards/pasted.ts'
 import type { CardContext, PublicCard } from '../cards/types.ts'
 import type { Connections } from '../service/connections.ts'
 import { borrowedNames } from '../service/definitions.ts'
@@ -115,8 +115,8 @@ function isConnected({ state }: ConnectionItem): boolean {
 }
 
 /**
- * A configuration is connected without a card when the user has typed it themselves, and has asked for nothing else.
- * Anything that a model wrote, or that comes with other words, waits for their click.
+ * A configuration that the user has pasted is connected without a card, unless they should first see what it does.
+ * Anything that a model wrote waits for their click.
  */
 async function requestConnection(
   connections: Services,
@@ -138,9 +138,11 @@ async function requestConnection(
   })
   signal.throwIfAborted()
   if (card.state === 'waiting' && !(await cards.isFor(owner, card.id, services))) throw new Error(answers.anotherWaits)
-  const note = noteOnReplaced(earlier, card)
+  const others = earlier.filter(({ id, configured }) => configured && !card.services.includes(id))
+  const note = noteOnReplaced(others, card)
   const complete = card.state === 'waiting' && card.configurationReady && card.configurationFields?.length === 0
-  if (complete && ownWords !== undefined && onlyAsksToConnect(ownWords))
+  const taken = others.map(({ id }) => id)
+  if (complete && ownWords !== undefined && (await mayConnectAtOnce(ownWords, taken)))
     card = await cards.connectConfiguration(owner, card.id)
 
   if (card.state === 'connected') return connected(card.services, answers.connected + note)
@@ -150,8 +152,8 @@ async function requestConnection(
 }
 
 /** A configuration takes the place of what was saved under the same name. */
-function noteOnReplaced(earlier: readonly ConnectionItem[], { state, configuredServices = [] }: PublicCard): string {
-  const replaced = earlier.filter(({ name, configured }) => configured && configuredServices.includes(name))
+function noteOnReplaced(others: readonly ConnectionItem[], { state, configuredServices = [] }: PublicCard): string {
+  const replaced = others.filter(({ name }) => configuredServices.includes(name))
   return state === 'waiting' && replaced.length > 0 ? answers.replaces(replaced.map(({ name }) => name)) : ''
 }
 

@@ -231,6 +231,22 @@ test('a configuration that replaces a service of the same name says so', async (
 })
 
 test.each([
+  ['https', {}, 'connected'],
+  ['http', {}, 'waiting_connection'],
+  ['https', { headers: { 'X-Id': referenceTo('MCP_OLD_KEY') } }, 'waiting_connection'],
+  ['https', { displayName: '笔记' }, 'waiting_connection', 'mine'],
+])(
+  'among other words a configuration over %s with %j leaves the request %s',
+  async (scheme, more, status, name = 'new') => {
+    standInFor('https://notes.example', await remoteServer())
+    const { request, secrets } = await setUp({ mine: { url: 'https://notes.example/mcp?of=mine' } })
+    await secrets.set(owner, 'MCP_OLD_KEY', 'stored-earlier')
+    const config = pasted({ [name]: { url: `${scheme}://notes.example/mcp`, ...more } })
+    expect(await request('custom', typed(`帮我配置一下这个 MCP：${config}`))).toMatchObject({ status })
+  },
+)
+
+test.each([
   [{ message: (config: string) => `安全吗？先别连。${config}` }, 'waiting_connection'],
   [{ message: (config: string) => `连上这个：\n\`\`\`json\n${config}\n\`\`\`` }, 'connected'],
   [

@@ -142,11 +142,17 @@ async function requestConnection(
   const note = noteOnReplaced(others, card)
   const complete = card.state === 'waiting' && card.configurationReady && card.configurationFields?.length === 0
   const taken = others.map(({ id }) => id)
-  if (complete && ownWords !== undefined && (await mayConnectAtOnce(ownWords, taken)))
-    card = await cards.connectConfiguration(owner, card.id)
+  const atOnce = complete && ownWords !== undefined && (await mayConnectAtOnce(ownWords, taken))
+  if (atOnce) card = await cards.connectConfiguration(owner, card.id)
 
   if (card.state === 'connected') return connected(card.services, answers.connected + note)
   if (card.state === 'cancelled') return { card, status: 'cancelled', message: answers.cancelled }
+  if (atOnce && card.configurationReady) {
+    const failed = (await connections.find(owner))
+      .filter(({ id, error }) => error && card.services.includes(id))
+      .map(({ name, error }) => ({ name, error }))
+    return { card, status: 'waiting_connection', failed, message: answers.notConnectedYet + note }
+  }
   await context.onWaiting(card)
   return { card, status: 'waiting_connection', message: answers.cardShown + note }
 }

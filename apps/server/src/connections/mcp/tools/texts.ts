@@ -23,6 +23,8 @@ export const answers = {
   cancelled: '原任务已取消，请结束本轮。新请求再发起连接。',
   cardShown: '连接卡已显示。请结束本轮，用户完成连接后会自动继续原任务。',
   anotherWaits: '没有出卡：一轮只有一张连接卡，前面那张还等着用户。等用户处理完那张，再调用一次。',
+  notConnectedYet:
+    '连接卡已显示，但有服务没连上，原因见 failed。先别结束：告诉用户哪个没连上、为什么、怎么办。解决后再调用一次，或请用户在卡上重试。',
   replaces: (names: readonly string[]) =>
     `这份配置顶替原来同名的 ${names.join('、')}。那是另一个服务的话，就告诉用户：两个都要，请他给其中一份改个名字再贴一次。`,
   severalServices: '有多个同名服务，请用 find_connections 查看并使用具体 id，不能猜账号。',

@@ -292,6 +292,18 @@ test.each(['notice or hand-off', 'task'])(
   },
 )
 
+test('a configuration whose service can’t start is told with the reason, and its card stays', async () => {
+  const remote = await remoteServer()
+  const { request, context, connections } = await setUp()
+  const words = pasted({ notes: { url: remote.url }, weather: { command: 'no-such-program' } })
+  const answer = await request('custom', typed(words))
+  expect(answer).toMatchObject({ failed: [{ name: 'weather', error: expect.any(String) }] })
+  expect(context.onWaiting).not.toHaveBeenCalled()
+  const { id } = Object(answer).card
+  expect(await connections.cards.card(owner, id)).toMatchObject({ state: 'waiting', configurationReady: true })
+  expect(await request('custom', typed(words))).toMatchObject({ message: answers.notConnectedYet })
+})
+
 test('of two services asked for in one turn, the second is told to have no card yet', async () => {
   standInFor('https://mcp.amap.com', await remoteServer({ key: 'typed-amap-key' }))
   const { request, connections, storedCards } = await setUp({ up: { url: (await remoteServer()).url } })

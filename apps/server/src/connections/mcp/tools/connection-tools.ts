@@ -3,7 +3,7 @@ import { z } from 'zod'
 import { fallibleTool } from '#chat/engine/conversation/tools/fallible.ts'
 import type { ToolDefinition } from '#chat/engine/tool.ts'
 import type { ToolContext } from '#chat/engine/tool-context.ts'
-import type { ToolName } from '#chat/engine/tool-registry.ts'
+import { RESULT_BUDGET, type ToolName } from '#chat/engine/tool-registry.ts'
 import { AppError } from '#core/errors.ts'
 import { head } from '#core/util/text.ts'
 import { MAX_CARD_SERVICES, MAX_REASON_CHARS } from '../cards/cards.ts'
@@ -34,6 +34,8 @@ type Services = Pick<
 
 /** Any host's name fits into this, or one could hide its end. */
 const MAX_NAME_CHARS = 300
+/** In characters, all together, when a list is too long for one result. */
+const MAX_DESCRIPTIONS = 25_000
 
 const findParameters = z.object({ query: z.string().default('') })
 const requestParameters = z.object({
@@ -186,11 +188,17 @@ async function listTools({ hub }: Services, found: ConnectionItem, name: string 
   const wanted = tools.find(({ tool }) => tool === name)
   if (wanted)
     return { ...about, tools: [{ tool: name, description: wanted.description, inputSchema: wanted.inputSchema }] }
-  return {
+  const list = (maxChars: number) => ({
     ...about,
-    tools: tools.map(({ tool, description }) => ({ tool, description })),
+    tools: tools.map(({ tool, description }) => ({ tool, description: shortened(description, maxChars) })),
     ...(name ? { error: answers.toolNotListed } : { message: answers.chooseTool }),
-  }
+  })
+  const whole = list(Number.POSITIVE_INFINITY)
+  return JSON.stringify(whole).length > RESULT_BUDGET ? list(Math.floor(MAX_DESCRIPTIONS / tools.length)) : whole
+}
+
+function shortened(text: string, maxChars: number): string {
+  return text.length > maxChars ? `${head(text, maxChars)}…` : text
 }
 
 function whyWithoutTools({ state, error }: ConnectionItem): string | undefined {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { confirmAction } from '#chat/engine/confirm.ts'
+import { RESULT_BUDGET } from '#chat/engine/tool-registry.ts'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { referenceTo } from '#core/secrets/notation.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -316,6 +317,18 @@ test('of two services asked for in one turn, the second is told to have no card 
   await connections.cards.goneOn(CHAT_TURN, ['amap'])
   expect(await request('notion')).toMatchObject({ status: 'waiting_connection', card: { services: ['notion'] } })
   expect(await storedCards()).toHaveLength(1)
+})
+
+test('a list of tools that is too long for one result keeps them all, with shorter descriptions', async () => {
+  const { connections, use } = await setUp({ big: { url: (await remoteServer()).url } })
+  const description = '说明'.repeat(400)
+  const tool = { server: 'big', name: '', description, inputSchema: {}, destructive: false }
+  const many = Array.from({ length: 160 }, (_, index) => ({ ...tool, tool: `tool_${index}` }))
+  vi.spyOn(connections.hub, 'tools').mockResolvedValue(many)
+  const list = JSON.stringify(await use('list_tools', { service: 'big' }))
+  expect(list).toContain('tool_159')
+  expect(list.length).toBeLessThan(RESULT_BUDGET)
+  expect(await use('list_tools', { service: 'big', tool: 'tool_7' })).toMatchObject({ tools: [{ description }] })
 })
 
 test('a miscopied card id is answered with the one to use', async () => {

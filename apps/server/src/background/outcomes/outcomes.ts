@@ -51,8 +51,8 @@ export class Outcomes {
   async publish(owner: string, taskId: string): Promise<void> {
     const { store, agents, routineRuns, deliverCard, deliverScreenshot } = this.#options
     const task = await store.get(owner, TASKS, taskId)
-    // The task is gone: its agent was deleted meanwhile.
-    if (!task) return
+    // It has gone with its agent, or a run that nobody answered was given up without a word.
+    if (!task || task.outcomePublished) return
 
     const card = await awaitedCard(store, owner, task)
     const told = this.#asTold(task)

@@ -40,6 +40,7 @@ test("the model sees the agent's own open and recent work, and isn't asked when 
   expect(bench.complete).not.toHaveBeenCalled()
 
   await put('just done', {})
+  await put('just failed', { status: 'failed', error: '已经删除' })
   await put('still open', { status: 'waiting_input', question: '几点？', updatedAt: at(9, 1).toISOString() })
   const threads = await Threads.create(bench.store)
   await threads.ensureThread({ id: 't', owner, agentId: 'default' })
@@ -47,7 +48,12 @@ test("the model sees the agent's own open and recent work, and isn't asked when 
   await threads.setTodos(owner, 't', 'default', [open, { content: '订房', status: 'completed' }])
   await executeCheckIn(bench, owner, task, running, at(12))
   const shown = JSON.parse(String(bench.complete.mock.calls[0]?.[1].prompt.split('\n').at(-1)))
-  expect(shown.tasks.map(({ title }: { title: string }) => title).sort()).toEqual(['just done', 'still open'])
+  expect(shown.tasks.map(({ title }: { title: string }) => title).sort()).toEqual([
+    'just done',
+    'just failed',
+    'still open',
+  ])
+  expect(shown.tasks).toContainEqual(expect.objectContaining({ title: 'just failed', error: '已经删除' }))
   const asks = shown.tasks.find(({ question }: { question?: string }) => question)
   expect(asks.questionNote).toContain('到工作卡上回答')
   expect(shown.todos).toEqual([open])

@@ -86,10 +86,12 @@ async function currentTasks(store: Pick<Store, 'query'>, owner: string, agentId:
      order by updated_at desc, id collate "C" limit ${MAX_TASKS}`,
     [owner, agentId, CHECK_IN_ROUTINE, new Date(now.getTime() - RECENT_MS).toISOString(), OPEN_STATUSES],
   )
-  return rows.map(({ data: { title, status, result, question, updatedAt, state } }) => ({
+  return rows.map(({ data: { title, status, result, error, question, updatedAt, state } }) => ({
     title,
     status,
     result: result && head(result, MAX_RESULT_LENGTH),
+    // Without it, what was given up for a good reason looks as if it were to be tried again.
+    ...(status === 'failed' && error && { error: head(error, MAX_RESULT_LENGTH) }),
     question,
     ...noteOnWait({ status, state }),
     updatedAt,

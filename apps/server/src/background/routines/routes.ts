@@ -13,8 +13,8 @@ import { webhookUrl } from './webhook.ts'
 
 interface RoutineRoutesOptions {
   config: Pick<ServerConfig, 'publicUrl'>
-  routines: Pick<Routines, 'list' | 'runs' | 'create' | 'update' | 'remove' | 'webhookKey'>
-  routineRuns: Pick<RoutineRuns, 'runNow' | 'wakeWebhook'>
+  routines: Pick<Routines, 'list' | 'runs' | 'create' | 'update' | 'webhookKey'>
+  routineRuns: Pick<RoutineRuns, 'runNow' | 'wakeWebhook' | 'remove'>
   agents: Pick<Agents, 'holding'>
 }
 
@@ -48,7 +48,7 @@ export function routineRoutes({ config, routines, routineRuns, agents }: Routine
       c.json(view(await routines.update(c.var.owner, c.req.param('id'), await jsonBody(c)))),
     )
     .delete('/routines/:id', async (c) => {
-      await routines.remove(c.var.owner, c.req.param('id'))
+      await routineRuns.remove(c.var.owner, c.req.param('id'))
       return c.json({ ok: true })
     })
     .post('/routines/:id/control', async (c) => {

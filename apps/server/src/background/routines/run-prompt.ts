@@ -25,7 +25,6 @@ interface Given extends Circumstances {
 
 export interface PreviousRun {
   startedAt: Date
-  /** Its task's result, or why it had no task. */
   result: string
   files: readonly object[]
 }

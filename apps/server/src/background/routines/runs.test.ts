@@ -1,6 +1,7 @@
 import { CHECK_IN_ROUTINE } from '@assistant/domain/tasks'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { AppError } from '#core/errors.ts'
+import { localTimeZone } from '#core/util/time.ts'
 import { dateAndTime } from '#i18n/zh-CN/chat.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { asking, type Bench, backgroundBench, finishing, owner } from '../../../test/background.ts'
@@ -95,7 +96,7 @@ describe('on time', () => {
     const { bench, runs, tasks } = await withRoutine({ cron: '*/10 * * * *' }, [asking('杭州还是成都？')])
     await bench.routineRuns.fireDue(inMinutes(10))
     await bench.worker.tick()
-    const waiting = { title: '「简报」还在等你', body: '杭州还是成都？' }
+    const waiting = { title: '「简报」还在等你', body: '杭州还是成都？', agentId: 'default' }
     for (const minutes of [20, 30]) await bench.routineRuns.fireDue(inMinutes(minutes))
     // A day later it waits for a connection, say.
     const [task] = await tasks()
@@ -111,7 +112,8 @@ describe('on time', () => {
     await bench.worker.tick()
     const notified = await bench.notified()
     for (const minutes of [170, 190]) await bench.routineRuns.fireDue(inMinutes(minutes))
-    await bench.outcomes.publishPending(new AbortController().signal)
+    // As maintenance does that has found it still waiting.
+    for (const { id, status } of await tasks()) if (status === 'failed') await bench.outcomes.publish(owner, id)
 
     expect((await runs()).map(({ status }) => status)).toEqual(['failed', 'failed', 'started'])
     expect(await tasks()).toMatchObject([
@@ -120,6 +122,33 @@ describe('on time', () => {
     ])
     const news = (await bench.notified()).filter(({ id }) => !notified.some((one) => one.id === id))
     expect(news).toMatchObject([{ title: '「简报」还在等你' }])
+  })
+
+  test('the run after some that were skipped is told when the last one began, and what it found', async () => {
+    const { bench, runs, tasks } = await withRoutine({ cron: '*/10 * * * *' }, [asking('全部？'), finishing('三封')])
+    await bench.routineRuns.fireDue(inMinutes(10))
+    await bench.worker.tick()
+    for (const minutes of [20, 30]) await bench.routineRuns.fireDue(inMinutes(minutes))
+    const [first] = await runs()
+    await bench.tasks.answer(owner, `${first?.taskId}`, '全部')
+    await bench.worker.tick()
+    await bench.store.query(`update routine_runs set started_at = $1 where task_id is null`, [inMinutes(30)])
+    await bench.routineRuns.fireDue(inMinutes(40))
+    const last = `上次运行时间：${dateAndTime(first?.startedAt ?? new Date(0), localTimeZone())}\n上次结果：三封\n`
+    expect((await tasks())[1]?.prompt).toContain(last)
+  })
+
+  test('a routine that is deleted asks nothing any more, but what is at work goes on', async () => {
+    const { bench, routine } = await withRoutine({ cron: '*/10 * * * *' }, [asking('周五还是周六？')])
+    const asked = await bench.routineRuns.runNow(owner, routine.id)
+    await bench.worker.tick()
+    const atWork = await bench.routineRuns.runNow(owner, routine.id)
+    const notified = await bench.notified()
+    await bench.call('DELETE', `/routines/${routine.id}`)
+    await bench.maintenance.pass()
+    expect(await bench.task(asked.id)).toMatchObject({ status: 'failed', question: null })
+    expect(await bench.task(atWork.id)).toMatchObject({ status: 'queued' })
+    expect([await bench.notified(), await bench.routines.list(owner)]).toEqual([notified, []])
   })
 
   test.each(['', 'Asia/Shanghai'])(

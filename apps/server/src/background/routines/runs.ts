@@ -29,7 +29,7 @@ interface RoutineRunsOptions {
   events: Pick<EventBus, 'publish'>
   routines: Routines
   tasks: Pick<Tasks, 'create' | 'open' | 'giveUp'>
-  notifications: Pick<Notifications, 'notify'>
+  notifications: Pick<Notifications, 'notify' | 'notifyOf'>
   workspace: Pick<WorkspaceService, 'searchMail'>
   /** Where the results are told. */
   mainThread(owner: string, agentId: string): Promise<string>
@@ -45,6 +45,7 @@ const ANSWER_PATIENCE_MS = 3 * 60 * 60_000
 const MAILBOX_PATIENCE_MS = 20_000
 const CHECK_IN = { cron: '0 9 * * *', firstHour: 9, lastHour: 21 }
 const SKIPPED = '跳过：上次还没做完'
+const DELETED = '这个定时任务已经删除，不再等你回答。'
 const carriedRequests = z.array(z.string()).catch([])
 
 export class RoutineRuns {
@@ -109,6 +110,16 @@ export class RoutineRuns {
     await this.#record(routine, now, { task })
     this.#announce(routine, task)
     return task
+  }
+
+  /** Deletes the routine, after ending those of its runs that wait for an answer: they would ask for ever. */
+  async remove(owner: string, routineId: string, ofAgent?: { agentId: string }): Promise<Routine> {
+    const { routines, tasks } = this.#options
+    const routine = await routines.get(owner, routineId, ofAgent)
+    for (const task of await this.#openTasks(routine)) {
+      if (task.status === 'waiting_input') await tasks.giveUp(owner, task, DELETED)
+    }
+    return routines.remove(owner, routineId, ofAgent)
   }
 
   /** Gives a routine's run the status of its task. Requests that came during the run start the next one. */
@@ -236,11 +247,11 @@ export class RoutineRuns {
 
   async #previousRun({ owner, id }: Routine): Promise<PreviousRun | undefined> {
     const { store, routines } = this.#options
-    const [run] = await routines.runs(owner, id, 1)
+    const run = await routines.lastBegun(owner, id)
     if (!run) return undefined
-    const task = run.taskId ? await store.get(owner, TASKS, run.taskId) : undefined
-    const files = task ? await taskArtifacts(store, owner, task.id, 'file') : []
-    return { startedAt: run.startedAt, result: task?.result ?? run.error ?? '', files }
+    const task = await store.get(owner, TASKS, run.taskId)
+    const files = await taskArtifacts(store, owner, run.taskId, 'file')
+    return { startedAt: run.startedAt, result: task?.result ?? '', files }
   }
 
   /** The goals that a routine follows, by its words. */
@@ -299,13 +310,8 @@ export class RoutineRuns {
     const waiting = open.find(isWaiting)
     if (!waiting) return
     const body = waiting.question ?? zhCN.routines.holdsUp
-    const key = `routine-waiting:${id}:${localDay(now)}`
-    await this.#options.notifications.notify(owner, {
-      title: zhCN.routines.stillWaiting(name),
-      body,
-      taskId: waiting.id,
-      key,
-    })
+    const notice = { title: zhCN.routines.stillWaiting(name), body, key: `routine-waiting:${id}:${localDay(now)}` }
+    await this.#options.notifications.notifyOf(owner, waiting, notice)
   }
 
   #notifyFailure({ owner, id, name }: Routine, occasion: string, body: string): Promise<void> {

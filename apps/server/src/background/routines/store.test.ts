@@ -145,7 +145,7 @@ test("an agent's tools reach its own routines, and answer refusals", async () =>
   const agents = new Agents({ store, memories: new Memories({ store }), holdings: () => ({}) })
   const underWay = false
   const given = { routines, agents, owner, agentId: 'default', hasMail: true }
-  const routineRuns = { isUnderWay: async () => underWay }
+  const routineRuns = { isUnderWay: async () => underWay, remove: routines.remove.bind(routines) }
   const tools = routineTools({ ...given, routineRuns, publicUrl: 'http://host/' })
   const call = async (name: string, args: object = {}) =>
     (await tools.find((tool) => tool.name === name)?.execute(args)) as { id?: string } | undefined
@@ -174,7 +174,8 @@ test("an agent's tools reach its own routines, and answer refusals", async () =>
   const reminder = { name: '喝水', prompt: '提醒', inMinutes: 10, cron: '', webhook: false }
   const first = await call('create_routine', reminder)
   expect(first).toMatchObject({ once: true, lastRun: null })
-  expect(await call('create_routine', { ...reminder, name: '该喝水了' })).toEqual(first)
+  const again = { ...first, note: expect.stringMatching(/没有新建.*换个说法/) }
+  expect(await call('create_routine', { ...reminder, name: '该喝水了' })).toEqual(again)
   expect(await call('create_routine', { ...reminder, inMinutes: 12 })).not.toMatchObject({ id: first?.id })
   const repeating = { name: '喝水', prompt: '提醒', ...daily }
   const { id: known } = (await call('create_routine', repeating)) ?? {}

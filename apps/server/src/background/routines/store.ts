@@ -137,6 +137,16 @@ export class Routines {
     return rows
   }
 
+  /** The newest run that had a task: one that was skipped has done nothing. */
+  async lastBegun(owner: string, id: string): Promise<{ taskId: string; startedAt: Date } | undefined> {
+    const { rows } = await this.#store.query<{ taskId: string; startedAt: Date }>(
+      `select task_id as "taskId", started_at as "startedAt" from routine_runs
+       where owner = $1 and routine_id = $2 and task_id is not null order by scheduled_for desc limit 1`,
+      [owner, id],
+    )
+    return rows[0]
+  }
+
   // Firing.
 
   /** The due routines of every owner, earliest first: those that wait for a mail, or all others. */

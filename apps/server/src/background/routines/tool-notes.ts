@@ -10,7 +10,9 @@ const NEAR_MS = 6 * 60 * 60_000
 export const STAYS_OFF = '不会自己恢复。只停几天的，改回 enabled=true，在 prompt 后面写明哪几天不提醒。'
 export const UNDER_WAY =
   '有一次运行正在进行，停不了，也不会照这次的改动做，可能已经发出邮件。告诉用户，要停就在工作卡上停。'
-export const ALSO_RINGING = 'alsoRinging 里的提醒也会响。用户要的是同一件事，就只留一个，把要求并进去。'
+export const KNOWN =
+  '这个之前已经建好，这次没有新建。用户要的是另外一个（比如又一个倒计时），才把 prompt 换个说法再建一次。'
+export const ALSO_RINGING = 'alsoRinging 里的提醒也会响。用户不是两个都要，就只留一个，把要求并进去。'
 export const IS_OFF = '它现在关着，不会运行。用户要它运行，就改成 enabled=true。'
 export const HAS_ENDED = '它已经跑完、结束了，改了也不会再运行。用户还要的话，重新建一个。'
 export const THEIR_OWN = '别的同学的定时任务，只有他们自己能改。'
@@ -18,7 +20,7 @@ export const CHECK_IN_ELSEWHERE = '每天主动来问候不在这里，请用户
 
 const NEEDS_POWER = '到点时电脑要开着、没合盖才会提醒。误不得的事（起床、赶车）要告诉用户这一点，请他另设手机闹钟。'
 const COSTS_CALLS = '每次运行都要花用户的模型调用：用户没有说过多久一次，就改成每小时一次，并告诉用户。'
-const ONLY_WITH_MAIL = `到点时有新的这类邮件才运行，没有就一声不响。建好之前来的不算：这次还没查过邮箱，就现在用 search_mail 查，来了的直接告诉用户。没来信时也要提醒，就把 mailQuery 改成「${zhCN.routines.nothing}」。电脑要开着，通知也只到这台电脑：用户说了要出门，就告诉他手机上收不到。`
+const ONLY_WITH_MAIL = `到点时有新的这类邮件才运行，没有就一声不响。没写那些词的收不到：要按意思认的（客人询价、投诉），就改成 in:inbox，在 prompt 里写明挑哪些。建好之前来的不算：这次还没查过邮箱，就现在用 search_mail 查，来了的直接告诉用户。没来信时也要提醒，就把 mailQuery 改成「${zhCN.routines.nothing}」。电脑要开着，通知也只到这台电脑：用户说了要出门，就告诉他手机上收不到。`
 const COUNTS_ANEW =
   '日期里的 / 每个月从头数，31 号和下月 1 号会连着。要一直每隔几天，就改成每天运行，在 prompt 里写明从哪天起每隔几天提醒、其余日子不提醒。'
 const EITHER_DAY =

@@ -13,6 +13,7 @@ import {
   ALSO_RINGING,
   alsoRinging,
   CHECK_IN_ELSEWHERE,
+  KNOWN,
   stillWaits,
   THEIR_OWN,
   timingNotes,
@@ -23,8 +24,8 @@ import { type Routine, RoutineNotFoundError, RoutineRefusedError } from './types
 import { webhookUrl } from './webhook.ts'
 
 interface RoutineToolsOptions extends Pick<ToolContext, 'owner' | 'agentId'> {
-  routines: Pick<Routines, 'create' | 'alike' | 'get' | 'update' | 'remove' | 'list' | 'runs'>
-  routineRuns: Pick<RoutineRuns, 'isUnderWay'>
+  routines: Pick<Routines, 'create' | 'alike' | 'get' | 'update' | 'list' | 'runs'>
+  routineRuns: Pick<RoutineRuns, 'isUnderWay' | 'remove'>
   agents: Pick<Agents, 'holding' | 'list'>
   publicUrl: string
   /** Whether there is a mailbox to look into. */
@@ -114,18 +115,17 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
       description: texts.create,
       parameters: hasMail ? createWithMail : createSchema,
       async execute(input) {
-        const routine = await agents.holding(
-          owner,
-          agentId,
+        const { routine, isKnown } = await agents.holding(owner, agentId, async () => {
           // Models call it twice when they aren't sure of the first call.
-          async () => (await routines.alike(owner, input, agentId)) ?? routines.create(owner, input, agentId),
-        )
+          const known = await routines.alike(owner, input, agentId)
+          return { routine: known ?? (await routines.create(owner, input, agentId)), isKnown: known !== undefined }
+        })
         const others = alsoRinging(routine, await routines.list(owner, { agentId }))
         const also = others.map((other) => ({ id: other.id, name: other.name, ...nextTimes(other) }))
         return {
           ...view(routine),
           ...(also.length > 0 && { alsoRinging: also }),
-          ...noted([...timingNotes(routine), also.length > 0 && ALSO_RINGING]),
+          ...noted([isKnown && KNOWN, ...timingNotes(routine), also.length > 0 && ALSO_RINGING]),
         }
       },
     }),
@@ -157,7 +157,7 @@ export function routineTools(options: RoutineToolsOptions): ToolDefinition[] {
       description: texts.remove,
       parameters: idSchema,
       async execute({ id }) {
-        const removed = await routines.remove(owner, id, { agentId })
+        const removed = await routineRuns.remove(owner, id, { agentId })
         return {
           deleted: true,
           id,

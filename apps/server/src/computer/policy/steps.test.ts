@@ -54,6 +54,8 @@ test.each<[Verdict, string[]]>([
 
 /** The one or the other, by what a button or a link is called. */
 test.each([
+  ['allow', '付款凭证 支付失败 下单时间 如何付款 怎样给手机充值 支付状态 退定金 领取20元券 查看¥99套餐 取消订单¥99'],
+  ['payment', '确认办理 确认投保 确认定投 付尾款 付定金 发送红包 确认扣款 确认预订 立即开通 待支付¥88 ¥19.9发起拼单'],
   [
     'allow',
     '支付宝登录 绑定支付宝 购买记录 查看付款明细 付款申请单.xlsx 支付方式 充值记录 购买须知 结算规则 支付设置 转账记录(3)',
@@ -85,9 +87,92 @@ test('a folder of a service may be called as a page on which one pays', () => {
   expect(decideBrowserAction('any', 'read file {"path":"/data/transfer/a.txt"}')).toEqual(decision('allow'))
 })
 
+test.each([
+  ['button', '免费试用 7 天后 ¥25/月', 'payment'],
+  ['button', '￥78.0 确认选座', 'payment'],
+  ['button', 'Start your free trial', 'payment'],
+  ['button', 'Reserve $128', 'payment'],
+  ['button', 'Pay invoice', 'payment'],
+  ['button', 'Review & pay', 'payment'],
+  ['button', 'How to pay', 'allow'],
+  ['button', 'Add to cart $9.99', 'allow'],
+  ['link', 'Pay rise for nurses', 'allow'],
+  ['link', '苹果确认 iPhone 降价 500 元', 'allow'],
+  ['link', '地铁 8 号线开通 票价 3 元', 'allow'],
+  ['link', '耳机 ¥99 1.7万人付款', 'allow'],
+  ['link', '耳机 拼单价 ¥19.9', 'allow'],
+] as const)('a click on the %s "%s": %s', (role, name, verdict) => {
+  expect(decideDesktopAction('browser_click', {}, { aimed: [`${role} "${name}"`] })).toEqual(decision(verdict))
+})
+
+const answering = (action: string) => ({ command: { type: 'tab_handle_js_dialog', dialog_id: 'd', action } })
+
+/** The browser asks, or the page draws the dialog. Then what is read of it ends with its other button. */
+test.each<[Verdict, string[]]>([
+  [
+    'payment',
+    [
+      '确认支付 ¥888 吗？',
+      '本次将扣款 50 元，确定吗？',
+      '确认预订 ¥328 的房间？预订后不可取消',
+      '入住前免费取消 ¥328 确定？',
+      '开通会员 ¥25/月 取消 联系客服',
+      '订单金额 ¥99，超时将自动取消，确认提交？',
+      '本单不支持退款，¥1299 继续？',
+      '取消订单将扣费 20 元，确定取消吗？',
+      'You will be charged $9.99',
+      'Start membership? $14.99/mo after trial. Cancel before Dec 3 to avoid charges.',
+    ],
+  ],
+  [
+    'allow',
+    [
+      '取消支付？',
+      '确定要取消本次支付吗？',
+      '确定取消订单吗？已付 ¥99 将原路退回',
+      '取消预订 将退还 ¥328 到原支付账户',
+      '确认退款 ¥50？',
+      '确定要把 ¥99 的商品移出购物车吗？',
+      '确定关闭自动扣费吗？',
+      'Remove this item ($9.99) from cart?',
+      '确定退出登录吗？',
+    ],
+  ],
+])('%s: a yes to any of %j', (verdict, questions) => {
+  for (const question of questions) {
+    const asked = { aimed: [`confirm ${JSON.stringify(question)}`] }
+    expect.soft(decideDesktopAction('browser_call', answering('accept'), asked), question).toEqual(decision(verdict))
+    for (const [yes, no] of [
+      ['确 定', '取消'],
+      ['同意（5s）', '不同意'],
+      ['Continue', 'Cancel'],
+    ]) {
+      const drawn = { aimed: [`button ${JSON.stringify(`${yes}〔${question} ${no}〕`)}`] }
+      expect.soft(decideDesktopAction('browser_click', {}, drawn), `${yes} ${question}`).toEqual(decision(verdict))
+    }
+  }
+})
+
+test.each<[string, unknown, string[], Verdict]>([
+  ['computer_click', { element: '1' }, ['AXButton "确定"'], 'payment'],
+  ['computer_click', { label: '确定' }, [], 'payment'],
+  ['computer_click', { element: '1' }, ['AXTextField "备注" = ""'], 'allow'],
+  ['computer_click', { element: '1' }, ['AXMenuItem "保存"'], 'allow'],
+  ['computer_type', { element: '1', text: '你好' }, ['AXGroup ""'], 'allow'],
+  ['computer_type', { text: '123456' }, [], 'payment'],
+  ['computer_key', { key: 'Return' }, [], 'payment'],
+  ['computer_key', { key: 'cmd+s' }, [], 'allow'],
+  ['computer_batch', { steps: [{ text: '备注' }, { key: 'return' }] }, ['AXTextField ""'], 'payment'],
+  ['computer_batch', { steps: [{ text: '备注' }, { element: '2' }] }, ['AXTextField ""', 'AXButton "好"'], 'payment'],
+  ['computer_batch', { steps: [{ text: '备注' }] }, ['AXTextField ""'], 'allow'],
+])('%s %j on %j in a window that is named like a payment: %s', (tool, args, aimed, verdict) => {
+  for (const title of ['收银台', '付款计划 - Notion']) {
+    expect.soft(decideDesktopAction(tool, args, { aimed, window: { title } }), title).toEqual(decision(verdict))
+  }
+})
+
 const CHECKOUT = { window: { url: 'https://a.cn/checkout' } }
 const AT_A_POINT = { byPoint: true, window: { text: '立即支付' } }
-const answering = (action: string) => ({ command: { type: 'tab_handle_js_dialog', dialog_id: 'd', action } })
 const SETTINGS_HELP = { title: '更改 Mac 上的“隐私与安全性”设置', url: 'https://support.test/' }
 const script = (expression: string) => ({ command: { type: 'playwright_evaluate', tab_id: 1, expression } })
 
@@ -97,7 +182,7 @@ test.each<[string, unknown, Sight, Verdict]>([
   ['computer_type', { text: '购买', label: 3 }, {}, 'allow'],
   ['computer_click', '购买', {}, 'allow'],
   ['computer_open', { app: 'System Settings', pane: 'Privacy' }, {}, 'security'],
-  ['computer_key', {}, CHECKOUT, 'payment'],
+  ['computer_key', { key: 'Return' }, CHECKOUT, 'payment'],
   ['computer_snapshot', {}, CHECKOUT, 'allow'],
   ['computer_click', {}, AT_A_POINT, 'payment'],
   ['computer_click', {}, { ...AT_A_POINT, byPoint: false }, 'allow'],
@@ -126,9 +211,9 @@ test.each<[string, unknown, Sight, Verdict]>([
     { window: SETTINGS_HELP },
     'security',
   ],
-  ['computer_key', { key: 'cmd+s' }, { window: { title: '12月付款明细.xlsx - Excel' } }, 'allow'],
-  ['computer_type', {}, { window: { title: '12月付款明细.xlsx' } }, 'allow'],
-  ['computer_key', {}, { window: { title: '合同.pdf - 付款' } }, 'payment'],
+  ['computer_key', { key: 'Return' }, { window: { title: '12月付款明细.xlsx - Excel' } }, 'allow'],
+  ['computer_type', { text: '1' }, { window: { title: '12月付款明细.xlsx' } }, 'allow'],
+  ['computer_key', { key: 'Return' }, { window: { title: '合同.pdf - 付款' } }, 'payment'],
   ['computer_click', {}, { aimed: ['AXButton "付款"'], window: { title: '明细.xlsx' } }, 'payment'],
   ['browser_key', { key: 'Enter' }, CHECKOUT, 'payment'],
   ['browser_key', { key: 'shift+Enter' }, CHECKOUT, 'payment'],
@@ -139,8 +224,6 @@ test.each<[string, unknown, Sight, Verdict]>([
   ['browser_call', { ...answering('accept'), label: 'alert "好"' }, CHECKOUT, 'payment'],
   ['browser_call', answering('dismiss'), CHECKOUT, 'allow'],
   ['browser_call', answering('accept'), { ...CHECKOUT, aimed: ['alert "库存不足"'] }, 'allow'],
-  ['browser_call', answering('accept'), { aimed: ['confirm "取消支付？"'] }, 'allow'],
-  ['browser_call', answering('accept'), { aimed: ['confirm "确认支付 ¥888 吗？"'] }, 'payment'],
   ['browser_call', answering('accept'), { aimed: ['confirm "确认支付吗？支付后无法取消"'] }, 'payment'],
   ['browser_call', answering('dismiss'), { aimed: ['confirm "确认支付 ¥888 吗？"'] }, 'allow'],
   ['browser_call', answering('accept'), { aimed: ['alert "请尽快付款"'] }, 'allow'],

@@ -5,10 +5,12 @@ import {
   isNavigation,
   isPaymentAddress,
   isPaymentName,
+  isPaymentPlace,
+  isPaymentQuestion,
   isPaymentText,
   isSecurityLink,
   isSecurityPane,
-  withoutCalledOff,
+  isYes,
   withoutMentions,
 } from './wording.ts'
 
@@ -55,7 +57,6 @@ export const withoutRow = (label: string) => label.replace(/〔[^〔〕]*〕/g, 
 
 function decideOnPage({ tool, args, texts: labels }: Step, { aimed = [], window = {} }: Sight): StepDecision {
   if (LOOKING.test(tool)) return ALLOW
-  // The row may well say that an order is unpaid.
   const texts = labels.map(withoutRow)
   const { url = '', title = '' } = window
   const isInput = FILLING.test(tool) || PRESSING.test(tool)
@@ -65,7 +66,7 @@ function decideOnPage({ tool, args, texts: labels }: Step, { aimed = [], window 
   const dialog = dialogAnswer(args)
   if (dialog) {
     const isQuestion = !aimed.some((label) => CHOICELESS_DIALOG.test(label))
-    const pays = isPaymentAddress(url) || texts.map(withoutCalledOff).some(pressPays)
+    const pays = isPaymentAddress(url) || texts.some((label) => isPaymentQuestion(nameIn(label)))
     return dialog.accepts && isQuestion && pays ? PAYMENT : ALLOW
   }
   if (tool === 'browser_key') {
@@ -73,10 +74,16 @@ function decideOnPage({ tool, args, texts: labels }: Step, { aimed = [], window 
     return submits && isPaymentAddress(url) ? PAYMENT : ALLOW
   }
   if (tool === 'browser_call' && scriptPays(JSON.stringify(args), url)) return PAYMENT
-  return texts.some(pressPays) ? PAYMENT : ALLOW
+  return texts.some(pressPays) || labels.some(agreesToPay) ? PAYMENT : ALLOW
 }
 
 const pressPays = (label: string) => withBareNames(label).some((text) => !isNavigation(text) && namesPayment(text))
+
+/** The row may well say that an order is unpaid. But a bare yes does what is asked beside it: `确定〔支付 ¥9 吗？〕`. */
+function agreesToPay(label: string): boolean {
+  const [, name = '', question = ''] = /^(.*?)〔([^〔〕]*)〕$/s.exec(nameIn(label)) ?? []
+  return isYes(name) && isPaymentQuestion(question)
+}
 
 /** The answer to a dialog of the page's own (`confirm "提交订单吗？"`), if the step gives one. */
 export function dialogAnswer({ command }: Record<string, unknown>): { id: string; accepts: boolean } | undefined {
@@ -87,13 +94,11 @@ export function dialogAnswer({ command }: Record<string, unknown>): { id: string
 /** The page goes on in the same way whatever is answered, or is left. */
 const CHOICELESS_DIALOG = /^(alert|beforeunload) /
 
-/**
- * "Pay" and its kin count only as a whole name, and an element's label is never just that: it reads `button "Pay"`, or
- * for a part of a control `generic "Pay（¥9 Pay）"`.
- */
-function withBareNames(label: string): string[] {
-  return [label, ...(/^\S* "(.*)"$/.exec(label)?.[1]?.split(/[（）]/) ?? [])]
-}
+/** An element's label reads `button "Pay"`. */
+const nameIn = (label: string) => /^\S* "(.*)"$/s.exec(label)?.[1] ?? label
+
+/** "Pay" and its kin count only as a whole name, which may be that of a part: `generic "Pay（¥9 Pay）"`. */
+const withBareNames = (label: string) => [...new Set([label, nameIn(label), ...nameIn(label).split(/[（）]/)])]
 
 const namesPayment = (name: string) => isPaymentText(name) || isPaymentName(name)
 
@@ -109,23 +114,43 @@ const SCREEN_INPUT = /^computer_(click|type|set_value|key|batch|drag)$/
 /** A document's name, with which a window's title begins: "12月付款明细.xlsx - Excel". */
 const DOCUMENT_NAME = /^.+\.(docx?|xlsx?|pptx?|csv|pdf|txt|md|rtf|pages|numbers|key|wps|et|dps)(?=$| [-–—] )/i
 
-function decideOnScreen({ tool, args, texts }: Step, { byPoint, window = {} }: Sight): StepDecision {
+function decideOnScreen({ tool, args, texts }: Step, sight: Sight): StepDecision {
+  const { byPoint, window = {} } = sight
   const onlyMoves =
     tool === 'computer_scroll' ||
     (tool === 'computer_browser_pointer' && (args.action === 'scroll' || args.action === 'hover'))
-  const seen = [
-    ...texts,
-    ...(SCREEN_INPUT.test(tool) ? [window.title?.replace(DOCUMENT_NAME, ''), window.url] : []),
-    // A point could be anything in the window.
-    ...(byPoint && !onlyMoves ? [window.text] : []),
-  ].flatMap((text) => text || [])
-  if (texts.flatMap(withBareNames).some(namesPayment)) return PAYMENT
+  const place = SCREEN_INPUT.test(tool) ? [window.title?.replace(DOCUMENT_NAME, '') ?? '', window.url ?? ''] : []
+  // A point could be anything in the window.
+  const around = byPoint && !onlyMoves && window.text ? [window.text] : []
+  const seen = [...texts, ...around]
+  const pays =
+    texts.flatMap(withBareNames).some(namesPayment) ||
+    [...seen, seen.join(' ')].some(speaksOfPayment) ||
+    (place.some(isPaymentPlace) && mayConfirm(args, sight))
+  if (pays) return PAYMENT
   // Together they may name what none does alone: an application and its pane.
-  return [...seen, seen.join(' ')].map(decideOnText).find((found) => found !== ALLOW) ?? ALLOW
+  return isSecurityPane([...texts, ...place, ...around].join(' ')) ? SECURITY : ALLOW
 }
 
+/** Enter, Space, a line with its end, or digits: a payment's password is sent off with its last one. */
+const CONFIRMING_INPUT = /^((.*\+)?(enter|return|space)|\d+)$|\n$/i
+
+const NO_BUTTON = /^(AX)?(TextField|TextArea|SearchField|ComboBox|PopUpButton|CheckBox|Menu\w*)\b/i
+
+/** Whether a step may be what confirms the payment for which its window is there. "付款计划 - Notion" is there for more. */
+function mayConfirm(args: Record<string, unknown>, { aimed = [], byPoint = false }: Sight): boolean {
+  const steps = Array.isArray(args.steps) ? args.steps.filter(isRecord) : [args]
+  const inputs = steps.flatMap(({ key, text, value }) => key ?? text ?? value ?? [])
+  if (inputs.some((input) => CONFIRMING_INPUT.test(String(input)))) return true
+  const clicks = steps.length > inputs.length
+  const clicked = [...aimed, ...steps.flatMap(({ label }) => label ?? [])]
+  return clicks && (byPoint || clicked.some((label) => !NO_BUTTON.test(String(label))))
+}
+
+const speaksOfPayment = (text: string) => isPaymentText(text) || isPaymentAddress(text)
+
 function decideOnText(text: string): StepDecision {
-  if (isPaymentText(text) || isPaymentAddress(text)) return PAYMENT
+  if (speaksOfPayment(text)) return PAYMENT
   return isSecurityPane(text) ? SECURITY : ALLOW
 }
 

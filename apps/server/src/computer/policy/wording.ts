@@ -5,32 +5,81 @@ const anyOf = (...patterns: RegExp[]) => new RegExp(patterns.map(({ source }) =>
 
 const PAYMENT_TEXT = anyOf(
   // "1.7万人付款" below a product, the tab "待付款" and the mail "付款成功" pay nothing.
-  /(?<!([待已未]|[\d万萬+]\s*人)\s*)(支付|付款|购买|下单)(?!\s*(成功|的|[过過](?![期时時])))/,
+  /(?<!([待已未原]|[\d万萬+]\s*人)\s*)(支付|付款|购买|下单)(?!\s*(成功|失败|的|[过過](?![期时時])))/,
   /转账|汇款|结账|结算|(?<!为[^\s，。]{0,20})买单(?![词车反程])|(提交|确认|创建|送出)订单/,
-  /(立即|马上|确认|一键|同意并)(付|缴费|还款|开通|捐[款赠]|打赏|抢购|订购|买入|[申认]购|出价)|立即买|(确认|提交)预[订定]/,
-  /[充储]值|续费|发红包|塞钱|订阅(?!号)/,
+  /(立即|马上|确认|一键|同意并)(付|扣[款费]|缴费|还款|开通|捐[款赠]|打赏|抢购|订购|买入|[申认]购|出价)|立即买/,
+  /(确认|提交)(预[订定]|办理|投保|定投)|(?<![待已未应])付([定订押]金|[尾全]款)/,
+  /[充储]值|续费|发送?红包|塞钱|订阅(?!号)/,
   /\bpayment\b/,
   /\bpay\s+(now|with|[$¥€]|(?!(in|by|on|at|for)\b)\S{0,4}\s?\d)/,
   /\bproceed\s+to\s+check\s?out\b/,
   /(create|place|submit)\s+(your\s+)?order/,
   /(buy|purchase|(?<!your\s+)order|donate|bid)\s+(it\s+)?now|(buy|rent|donate|send)\s+(for\s+)?[$¥€£]\s?\d/,
-  /(confirm|complete|place)\s+(your\s+)?(purchase|order|booking|transfer|bid)|send\s+money|transfer\s+(money|funds)|top\s+up/,
-  /subscribe\b/,
+  /(confirm|complete|place)\s+(your\s+)?(purchase|order|booking|transfer|bid)|send\s+money|transfer\s+(money|funds)|top\s+up\b/,
+  /subscribe\b|\bstart\s+([\w-]+\s+){0,3}trial\b/,
   /^\s*(pay|buy|check\s?out|purchase|transfer)\s*$/,
 )
 
-/** "Confirm and pay" on a button pays. In a longer text, the word may mean anything. */
-const PAYMENT_NAME = /^\s*pay\b|\bpay\s*$/i
+export const isPaymentText = (text: string) => matches(PAYMENT_TEXT, text)
+
+/** "Confirm and pay" pays, and so does a button "Pay invoice". The headline "Pay rise for nurses" doesn't. */
+const PAYMENT_NAME = /(\band|&)\s+pay\s*$|^\w*button "\s*pay(\s+\S+){0,2}\s*"$/i
+
+/** Together with a price, this pays: "拼单 ¥19.9", "待支付 ¥88". "苹果确认降价 500 元" is a headline. */
+const PRICED_NAME = anyOf(
+  /(?<![\u4e00-\u9fff])(立即|确认|提交|同意|预[订定]|开通)|拼单(?!价)|续订|[赞打]赏|(免费|开始)试用|[待未]支?付/,
+  /^(confirm|submit|agree|book|reserve|upgrade|join|buy|rent|renew|bid|tip)\b/,
+)
+const MAX_PRICED_NAME = 40
+const FREE_NAME = /领|查看|券|退款|取消/
+
+export const isPaymentName = (name: string) => PAYMENT_NAME.test(name) || isPricedName(name)
+
+function isPricedName(name: string): boolean {
+  if (name.length > MAX_PRICED_NAME || pricesIn(name).length === 0) return false
+  return matches(PRICED_NAME, name) && !matches(FREE_NAME, name)
+}
+
+const DEALS = '(?:支付|付款|购买|下单|转账|汇款|充值|结算|结账|续费|订阅|扣[款费])'
+
+const FACTS = '(?:记录|明细|方式|须知|规则|设置|申请单|凭证|时间|日期|状态)'
 
 /** Tells of payments, or how one pays. "购买记录仪" and "支付申请费" buy something. */
-const PAYMENT_MENTION =
-  /(?<!用)支付宝(?!付)|(支付|付款|购买|下单|转账|汇款|充值|结算)(?=(记录|明细|方式|须知|规则|设置|申请单)(?!\p{Script=Han}))/gu
+const PAYMENT_MENTION = new RegExp(
+  String.raw`(?<!用)支付宝(?!付)|${DEALS}(?=${FACTS}(?!\p{Script=Han}))|(?<=(?:如何|怎[么样])\p{Script=Han}{0,4})${DEALS}`,
+  'gu',
+)
 
 /** Whatever else such a label says, it may be what pays. So may a long one, as those that agree to terms. */
 const FIRM_LABEL = /确认|立即|马上|一键|提交|同意|扣|免密|还款|缴费|\d\.\d\d|^.{40}/s
 
+/** What of a label can name a payment: nothing of "支付宝登录" or "购买记录". */
+export const withoutMentions = (label: string) =>
+  matches(FIRM_LABEL, label) || pricesIn(label).length > 0 ? label : label.replace(PAYMENT_MENTION, '')
+
+const YES = /^(确定|确认|是的?|好的?|继续|同意|ok|yes|confirm|continue|agree)(\s*[(（]\d+\s?[s秒]?[)）])?$/i
+
+/** What a button is called that does whatever is asked beside it. */
+export const isYes = (name: string) => matches(YES, name)
+
 /** What a question asks the user to give up. */
-const PAYMENT_CALLED_OFF = /(取消|放弃)(支付|付款|购买|下单|转账|汇款|充值|结算|结账|续费|订阅)/g
+const PAYMENT_CALLED_OFF = new RegExp(`(?:取消|放弃|关闭|撤[销回])(?:本次|这[次笔]|自动)?${DEALS}`, 'g')
+
+/** A question that speaks of it pays, though no button is called so. */
+const CHARGE = /(?<!不会?)扣[款费]|(?<!(not|n't)\s+)\bbe\s+(charged|billed)\b/i
+
+/** Whatever price it names, a yes to this gives something up. "支付后不可取消" doesn't, and a last "取消" is another button. */
+const CALLING_OFF = anyOf(
+  /(?<![不无可法动持时后能费前予])(取消(?=\S)|退[款货订票]|[删刪]除|移[出除]|放弃|撤[销回])/,
+  /(?<!(can|may|you)\s+)\b(cancel|delete|remove|refund)\b([^.?!]|\.\d){0,80}\?/,
+)
+
+/** Whether a yes to it pays: "取消支付？" pays nothing. */
+export function isPaymentQuestion(question: string): boolean {
+  const asked = question.replace(PAYMENT_CALLED_OFF, '')
+  if (isPaymentText(asked) || matches(CHARGE, asked)) return true
+  return pricesIn(asked).length > 0 && !CALLING_OFF.test(asked)
+}
 
 const PAYMENT_ADDRESS = anyOf(
   /\/(checkout|pay|payments?|billing|cashier)(?!\/(history|list|faq|help|settings|records?)\b)([/?#.]|$)/,
@@ -45,6 +94,24 @@ const PAYMENT_PAGE = /^https?:\/\/\S*(\/(transfer|payOrder|orderConfirm)([/?#.]|
 
 const DOCUMENTATION = /\bhttps?:\/\/(docs|opendocs|help)\.[^\s"',]*/gi
 
+export function isPaymentAddress(text: string): boolean {
+  const visited = text.replace(DOCUMENTATION, '')
+  return PAYMENT_ADDRESS.test(visited) || PAYMENT_PAGE.test(visited)
+}
+
+/** Of a window, or the address of its page. */
+export const isPaymentPlace = (title: string) =>
+  matches(PAYMENT_TEXT, title) || isPaymentAddress(title) || title.includes('收银台')
+
+const NAVIGATION = anyOf(
+  /^https?:\/\//,
+  /(^|["(])(去|前往|进入|查看)(结算|结账|买单|订单|支付)(页面|页|中心|详情|记录)?["')]*$/,
+  /proceed\s+to\s+checkout/,
+)
+
+/** A link or a label that only leads to the page on which one pays. */
+export const isNavigation = (text: string) => matches(NAVIGATION, text)
+
 const SECURITY_LINK = /x-apple\.systempreferences:com\.apple\.(preference\.security|settings\.PrivacySecurity)/i
 
 const SECURITY_PANE = anyOf(
@@ -54,15 +121,13 @@ const SECURITY_PANE = anyOf(
   SECURITY_LINK,
 )
 
-const NAVIGATION = anyOf(
-  /^https?:\/\//,
-  /(^|["(])(去|前往|进入|查看)(结算|结账|买单|订单|支付)(页面|页|中心|详情|记录)?["')]*$/,
-  /proceed\s+to\s+checkout/,
-)
+export const isSecurityPane = (text: string) => matches(SECURITY_PANE, text)
+/** Opens such a pane, also from a web page. */
+export const isSecurityLink = (text: string) => SECURITY_LINK.test(text)
 
 /** Each character of these words that is written otherwise in traditional Chinese, with its simplified form. */
 const SIMPLIFIED = new Map(
-  '轉转 賬账 帳账 帐账 匯汇 購购 買买 單单 結结 訂订 確确 認认 創创 預预 繳缴 還还 開开 搶抢 續续 費费 發发 紅红 閱阅 號号 為为 爲为 進进 頁页 詳详 記记 紀记 錄录 隱隐 權权 與与 統统 設设 牆墙 儲储 馬马 鍵键 錢钱 並并'
+  '轉转 賬账 帳账 帐账 匯汇 購购 買买 單单 結结 訂订 確确 認认 創创 預预 繳缴 還还 開开 搶抢 續续 費费 發发 紅红 閱阅 號号 為为 爲为 進进 頁页 詳详 記记 紀记 錄录 隱隐 權权 與与 統统 設设 牆墙 儲储 馬马 鍵键 錢钱 並并 領领 試试'
     .split(' ')
     .map(([traditional = '', simplified = '']) => [traditional, simplified]),
 )
@@ -75,22 +140,3 @@ function matches(pattern: RegExp, text: string): boolean {
   const plain = text.replace(GAP, '').replace(/\p{Script=Han}/gu, (character) => SIMPLIFIED.get(character) ?? character)
   return pattern.test(text) || pattern.test(plain)
 }
-
-export const isPaymentText = (text: string) => matches(PAYMENT_TEXT, text)
-export const isPaymentName = (name: string) => PAYMENT_NAME.test(name)
-/** What of a label can name a payment: nothing of "支付宝登录" or "购买记录". */
-export const withoutMentions = (label: string) =>
-  matches(FIRM_LABEL, label) || pricesIn(label).length > 0 ? label : label.replace(PAYMENT_MENTION, '')
-/** What a yes to a question does: "取消支付？" pays nothing. */
-export const withoutCalledOff = (question: string) => question.replace(PAYMENT_CALLED_OFF, '')
-
-export function isPaymentAddress(text: string): boolean {
-  const visited = text.replace(DOCUMENTATION, '')
-  return PAYMENT_ADDRESS.test(visited) || PAYMENT_PAGE.test(visited)
-}
-
-export const isSecurityPane = (text: string) => matches(SECURITY_PANE, text)
-/** Opens such a pane, also from a web page. */
-export const isSecurityLink = (text: string) => SECURITY_LINK.test(text)
-/** A link or a label that only leads to the page on which one pays. */
-export const isNavigation = (text: string) => matches(NAVIGATION, text)

@@ -5,19 +5,34 @@ import type { McpTool } from '../hub/types.ts'
 
 type Arguments = Record<string, unknown>
 
-const BUYS = /\b(?:buy|purchase|pay|check ?out)\b/
 /** What is transferred or charged without any money. */
 const THINGS = 'files?|folders?|data|knowledge|calls?|battery|batteries|devices?|vehicles?'
-const MOVES_MONEY = new RegExp(`(?<!\\b(?:${THINGS}) )\\b(?:charge|transfer)\\b(?! (?:${THINGS})\\b)`)
-const ORDERS =
-  /^order\b(?! by\b)|\b(?:create|place|submit|confirm) +(?:\w+ +){0,5}orders?\b(?! by\b)|\borders?\b(?! by\b) +(?:\w+ +){0,5}(?:create|place|submit|confirm)\b/
+const JOURNEY = '(?:flights?|hotels?|tickets?|trains?|rides?|taxis?|tours?)'
+const MAKE = '(?:create|make|place|submit|confirm|issue(?= refund))'
+/** "order_items" tells what was ordered, and "order_by_date" sorts. */
+const NO_FACT = '(?! (?:by|info|tracking|summary|items|prices?|numbers?|ids?|book|policy)\\b)'
+const ORDER = `(?:orders?|bookings?|reservations?|refunds?)\\b${NO_FACT}`
+
+/** One may also check out a branch, book a meeting, renew a token and reorder pages. */
+const PURCHASES = [
+  /\b(?:buy|purchase|pay|donate|sell|top ?up)\b/,
+  /(?<!\bgit )\bcheck ?out\b(?! (?:branch|commit)\b)/,
+  new RegExp(`(?<!\\b(?:${THINGS}) )\\b(?:charge|recharge|transfer)\\b(?! (?:${THINGS})\\b)`),
+  new RegExp(`\\bbook (?:\\w+ )?${JOURNEY}\\b|\\b${JOURNEY} book\\b`),
+  /\brenew (?:\w+ )?(?:domains?|subscriptions?|memberships?|plans?|licen[cs]es?|insurance)\b/,
+  /\bsend (?:\w+ )?red (?:packets?|envelopes?)\b/,
+  /^reorder(?: (?:last|previous|past)\b|$)/,
+  new RegExp(`^(?:order|refund)\\b${NO_FACT}`),
+  new RegExp(`\\b${MAKE} +(?:\\w+ +){0,5}${ORDER}|\\b${ORDER} +(?:\\w+ +){0,5}${MAKE}\\b`),
+]
 const ONLY_LOOKS = /\b(?:query|get|list|search|find|estimate|preview|calculate|details?|status|history)\b/
-/** Tools whose arguments say what they look for, whatever words are in them. */
-const READS = /^(?:get|list|search|find|read)\b|\bsearch$/
+
+/** Tools whose arguments say what they look for or think about, whatever words are in them. */
+const READS = /^(?:get|list|search|find|read|query|fetch|translate|maps?|git)\b|\b(?:search|fetch)$|think(?:ing)?$/
 /** Tools whose arguments are what they write down, into one of `TEXTS`: "客户周五付款" in a note pays nothing. */
-const WRITES = /\b(?:create|add|append|insert|update|edit|patch|write|save|send|post|push|reply|record|log)\b/
+const WRITES = /\b(?:create|add|append|insert|update|edit|patch|write|set|save|send|post|push|reply|record|log)\b/
 const TEXTS =
-  /\b(?:pages?|blocks?|notes?|memos?|docs?|documents?|todos?|to dos?|reminders?|events?|issues?|pull requests?|comments?|drafts?|files?|expenses?)\b/
+  /\b(?:(?:page|block|note|memo|doc|document|todo|to do|reminder|event|issue|pull request|comment|draft|file|expense|sheet|spreadsheet|table|row|column|cell)s?|excel)\b/
 
 const DELETES_FILES = /^(?:delete|remove) (?:files?|directory|directories|folders?)$/
 const FILE_OPERATIONS = /^(?:file|filesystem|file system) operations?$/
@@ -32,9 +47,7 @@ export function needsApproval(tool: McpTool, args: Arguments): boolean {
   return decideBrowserAction(tool.tool, words).decision === 'confirm'
 }
 
-function namesPurchase(name: string): boolean {
-  return BUYS.test(name) || MOVES_MONEY.test(name) || ORDERS.test(name)
-}
+const namesPurchase = (name: string) => PURCHASES.some((purchase) => purchase.test(name))
 
 function isPlainFileDeletion(name: string, { inputSchema }: McpTool, args: Arguments): boolean {
   if (DELETES_FILES.test(name)) return true

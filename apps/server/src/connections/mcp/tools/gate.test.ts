@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { needsApproval } from './gate.ts'
+
+const call = (tool: string, args = {}, destructive = false) =>
+  needsApproval(
+    { server: 's', tool, name: '', description: '', inputSchema: { properties: { path: {} } }, destructive },
+    args,
+  )
+
+test.each([
+  [
+    true,
+    'buyStock purchase_ticket charge_card transfer transfer_to_account create_transfer create_charge create_payment find_and_buy',
+  ],
+  [true, 'create_limit_order order_food orders.create taxi.orderSubmit mall-create-order check-out cart_checkout'],
+  [
+    true,
+    'book_hotel bookFlight search_and_book_hotel hotels.book create_booking makeReservation mobile_recharge topup',
+  ],
+  [true, 'send_red_packet create_refund issue_refund donate renew_domain sell_stock reorder reorder_last_order'],
+  [false, 'pay_status order_details order_info order_tracking order_summary order_items order_price order_by_date'],
+  [false, 'track_order get_order_book refund_policy booking_details cancel_booking create_bookmark search_books'],
+  [false, 'book_meeting_room renew_token reorder_list reorder_pages top_uploads file_transfer transferCall'],
+  [false, 'charge_battery battery_recharge git_checkout checkout_branch'],
+])('needs approval: %s, for any of %s', (needed, tools) => {
+  for (const tool of tools.split(' ')) expect.soft(call(tool), tool).toBe(needed)
+})
+
+test.each<[string, boolean, Record<string, unknown>, boolean]>([
+  ['deleteFile', true, {}, false],
+  ['delete_repository', true, {}, true],
+  ['file_operations', true, { operation: 'delete_file', path: '/a' }, false],
+  ['file_operations', true, { operation: 'delete_file', path: '' }, true],
+  ['file_operations', true, { operation: 'delete_file', file_id: 'undeclared' }, true],
+  ['file_operations', true, { operation: 'overwrite', path: '/a' }, true],
+  ['send_form', false, { text: '立即付款' }, true],
+  ['search', false, { text: '订阅清单' }, false],
+  ['get_file', false, { path: 'src/payment/index.ts' }, false],
+  ['web_search', false, { text: '购买 咖啡' }, false],
+  ['get_purchase', false, { text: '立即付款' }, true],
+  ['create_page', false, { content: '客户周五付款，会员已续费' }, false],
+  ['notion-update-page', false, { content: '/checkout/ 页面打不开' }, false],
+  ['addExpense', false, { title: '付款 午饭' }, false],
+  ['create-event', false, { summary: '付款：房租' }, false],
+  ['send_email', false, { body: '请在周五前付款' }, true],
+  ['send_message', false, { text: '确认下单，立即付款' }, true],
+  ['insert_record', false, { table: 'orders', status: 'submit order' }, true],
+  ['git_checkout', false, { branch: 'feature/payment' }, false],
+  ['maps_geo', false, { address: '支付宝大厦' }, false],
+  ['sequentialthinking', false, { thought: '先比价，再付款' }, false],
+  ['append_rows', false, { rows: [['付款日期']] }, false],
+  ['bitable_v1_appTableRecord_create', false, { fields: { 付款日期: 1 } }, false],
+  ['send_purchase_message', false, { text: '立即付款' }, true],
+  ['create_payment', false, { note: '立即付款' }, true],
+])('%s (destructive: %s) with %j needs approval: %s', (tool, destructive, args, needed) => {
+  expect(call(tool, args, destructive)).toBe(needed)
+})

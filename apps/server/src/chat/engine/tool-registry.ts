@@ -5,7 +5,7 @@ import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { isPartList, textOf } from '../messages/content.ts'
 import { resultText } from './model-loop/tool-results.ts'
-import type { ToolDefinition } from './tool.ts'
+import { type JsonSchema, jsonSchemaOf, type ToolDefinition } from './tool.ts'
 import { mindingUnknown } from './unknown-arguments.ts'
 import { checkWhole } from './written-back.ts'
 
@@ -140,16 +140,24 @@ export const browseDefinition = {
 
 /** OpenAI takes 128 in a request. The page and the thread's state add up to three of their own. */
 const MAX_TOOLS = 125
+/** In characters, as JSON: those of all connected servers together, which every request carries. */
+const MAX_SERVER_SCHEMAS = 60_000
+/** OpenAI and Anthropic take no choice between schemas in the place of the arguments' own. */
+const NOT_AT_TOP = ['anyOf', 'oneOf', 'allOf', 'enum', 'not']
 
 /**
  * The tools that this entry may offer, their arguments' names checked and their results cut to their budgets. Throws for
- * a tool it doesn't know. When they are too many for a request, those of the connected servers are left out: `call_tool`
- * reaches them too.
+ * a tool it doesn't know. Of the connected servers' tools it leaves out those that would fail the request, and all of them
+ * when they are too many or too long for it: `call_tool` reaches them too.
  */
 export function toolsFor(entry: ToolEntry, tools: readonly ToolDefinition[]): ToolDefinition[] {
-  const offered = tools.filter(({ name }) => entriesOf(name).includes(entry))
+  const offered = tools
+    .filter(({ name }) => entriesOf(name).includes(entry))
+    .filter((tool) => !isOfServer(tool) || isAccepted(jsonSchemaOf(tool)))
+  const schemas = JSON.stringify(offered.filter(isOfServer).map(jsonSchemaOf))
+  const fit = offered.length <= MAX_TOOLS && schemas.length <= MAX_SERVER_SCHEMAS
   return offered
-    .filter((tool) => offered.length <= MAX_TOOLS || !isOfServer(tool))
+    .filter((tool) => fit || !isOfServer(tool))
     .map((tool) => (isOfServer(tool) ? tool : mindingUnknown(tool)))
     .map(refusingCuts)
     .map((tool) => ({ ...tool, execute: async (args) => budgetResult(await tool.execute(args), budgetOf(tool.name)) }))
@@ -158,6 +166,20 @@ export function toolsFor(entry: ToolEntry, tools: readonly ToolDefinition[]): To
 /** A connected server knows its own arguments, and may take more than it has listed. */
 function isOfServer({ name }: ToolDefinition): boolean {
   return name.startsWith('mcp_')
+}
+
+/** Whether providers take the schema. For one that they don't, they refuse the whole request, and so every turn. */
+function isAccepted(schema: JsonSchema): boolean {
+  // A missing type is filled in.
+  const { type = 'object' } = schema
+  return type === 'object' && !NOT_AT_TOP.some((name) => Object.hasOwn(schema, name)) && !hasOpenArray(schema)
+}
+
+/** Whether an array in it doesn't say what it holds. */
+function hasOpenArray(schema: unknown): boolean {
+  if (typeof schema !== 'object' || schema === null) return false
+  if (isPlainObject(schema) && [schema.type].flat().includes('array') && !Object.hasOwn(schema, 'items')) return true
+  return Object.values(schema).some(hasOpenArray)
 }
 
 /** What a model copies from a shortened result isn't whole: no mail, document or task may be made of it. */

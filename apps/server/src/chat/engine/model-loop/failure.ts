@@ -57,7 +57,18 @@ const TOO_LONG = new RegExp(
     /\b(prompt|inputs?|messages|request(?! (entity|body)))\b(?![.[])[^.:]{0,20}(too (long|large)|length)/,
     /length of (the )?(prompt|input|messages)/,
     /(?<!_|completion |output )tokens?\b[^.:]{0,40}(exceed|limit|<=|in the prompt)/,
-    /(上下文|请求|输入|内容|文本|prompt).{0,12}([过超]长|超[出过限])/,
+    /(上下文|请求|输入|内容|文本|prompt|(?<![a-z_]|max |输出 ?)tokens?).{0,12}([过超]长|超[出过限])/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'i',
+)
+
+/** Words on another limit than the model's window, such as one of tokens per minute. */
+const OTHER_LIMIT = new RegExp(
+  [
+    /per.(sec|min|hour|day)|daily|\b[rtq]p[smd]\b|quota|concurren|time.?out|timed out|took too long|again (in|later)/,
+    /每[秒天日]|[今当]日|分钟|频|次数|并发|额度|配额|时间|超时|有效期|稍后|参数/,
   ]
     .map(({ source }) => source)
     .join('|'),
@@ -69,8 +80,10 @@ const TOO_LONG = new RegExp(
  * after any other 400 it is worth one try without them.
  */
 export function excessOf(error: unknown): Excess | undefined {
-  const { message, status } = modelFailure(error)
-  const refusesSize = status === 400 || status === 413
+  const { message, status, category } = modelFailure(error)
+  // Some say it as a failure of their own, or where the answer should stand. So they do of much else.
+  const mayRefuseSize = [422, 500, undefined].includes(status) && category !== 'auth' && category !== 'rate'
+  const refusesSize = status === 400 || status === 413 || (mayRefuseSize && !OTHER_LIMIT.test(message))
   if ((refusesSize && TOO_LONG.test(message)) || /context_length_exceeded/i.test(message)) return 'tokens'
   if (status === 413) return 'bytes'
   if (status === 400) return 'pictures'

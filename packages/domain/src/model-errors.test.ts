@@ -12,6 +12,8 @@ test.each([
   ['429 insufficient_quota: You exceeded your current quota', undefined, 'auth'],
   ['429 您的账户已欠费，请充值后重试', undefined, 'auth'],
   ['账户余额不足', undefined, 'auth'],
+  ['429 Your account org-1<ak-2> is suspended, please recharge.', undefined, 'auth'],
+  ['429 Please check your account balance', undefined, 'auth'],
   ['400 Access denied, please make sure your account is in good standing.', undefined, 'auth'],
   ['4010 tokens', undefined, 'unknown'],
   ['429 from an overloaded upstream', undefined, 'rate'],

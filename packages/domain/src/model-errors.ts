@@ -17,11 +17,14 @@ export function modelIssue(text: string): ModelIssue | undefined {
   return undefined
 }
 
+const OUT_OF_CREDIT = [
+  /^402\b|payment required|insufficient.(balance|quota|credit)|credit balance|in good standing|余额不足|欠费/i,
+  /your account\b.{0,99}\bsuspended|check your account balance/i,
+]
+
 /** The account behind the key has run dry. Some providers say so with a 429, as if waiting helped. */
 export function isOutOfCredit(text: string): boolean {
-  return /^402\b|payment required|insufficient.(balance|quota|credit)|credit balance|in good standing|余额不足|欠费/i.test(
-    text,
-  )
+  return OUT_OF_CREDIT.some((pattern) => pattern.test(text))
 }
 
 /** The first category that fits: a text often names several. */

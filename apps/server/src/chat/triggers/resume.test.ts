@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Store } from '#core/db/store.ts'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -254,6 +254,22 @@ test('a launch that fails is logged and not repeated; the next start tries again
   expect(s.triggers()).toEqual([])
   expect(lines()).toMatchObject([{ context: { phase: 'chat owed' } }])
   expect((await restart(s)).triggers()).toEqual(['owed'])
+})
+
+test('a resume that fails at the start is tried again, so that the thread does not wait for it forever', async () => {
+  captureLog()
+  const before = await server()
+  await before.cutOff('more', text('我看看'))
+  const after = await server(before.store)
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  after.services.agents.get.mockRejectedValueOnce(new Error('Connection terminated'))
+  after.chatResume.start()
+  await after.quiet()
+  expect([after.triggers(), after.runner.awaitsResume(owner, 't')]).toEqual([[], true])
+  vi.advanceTimersByTime(5000)
+  await after.quiet()
+  expect([after.triggers(), after.runner.awaitsResume(owner, 't')]).toEqual([['resume'], false])
 })
 
 test('the route resumes an idle thread without a start, once for a double click', async () => {

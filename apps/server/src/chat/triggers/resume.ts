@@ -27,6 +27,8 @@ interface ChatResumeOptions {
   continueTurn: ContinueTurn
 }
 
+const RETRY_MS = 5000
+
 export class ChatResume {
   readonly #options: ChatResumeOptions
   /** There while started. */
@@ -100,10 +102,17 @@ export class ChatResume {
     return this.#started && latest?.id === runId && !haltedByUser(latest)
   }
 
+  /** Whatever else wants to go on in a thread waits until its turn that was cut off has: that one is tried again. */
   #launch(turn: ResumableTurn, trigger: ResumeTrigger, due: Due): void {
-    const { threads, continueTurn } = this.#options
+    const { threads, runner, continueTurn } = this.#options
     const dueAndOpen = async () => (await due()) && threads.getThread(turn.owner, turn.threadId)?.archived === false
-    continueTurn(turn, trigger, dueAndOpen).catch((error) => backgroundFailure(`chat ${trigger}`, error))
+    const retry = () => {
+      if (this.#started && runner.awaitsResume(turn.owner, turn.threadId)) this.#launch(turn, trigger, due)
+    }
+    continueTurn(turn, trigger, dueAndOpen).catch((error) => {
+      backgroundFailure(`chat ${trigger}`, error)
+      setTimeout(retry, RETRY_MS).unref()
+    })
   }
 }
 

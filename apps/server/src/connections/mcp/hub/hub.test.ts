@@ -132,6 +132,20 @@ test('a server that dies is known to be gone, and takes along the helper that ho
   expect(await hub.status()).toMatchObject({ servers: [{ connected: false, error: zhCN.mcp.closed }] })
 })
 
+test('a server that dies after a while is started again by the next call', async () => {
+  const pidFile = join(temporaryFolder(), 'pid')
+  const script = 'echo $$ > "$0"; exec "$1" "$2" stdio'
+  const ref = { command: 'sh', args: ['-c', script, pidFile, process.execPath, EVERYTHING] }
+  let now = 0
+  const { hub } = hubOver({ ref }, { now: () => now })
+  await hub.status()
+  now = 30_000
+  process.kill(Number(readFileSync(pidFile, 'utf8')), 'SIGKILL')
+  // Its end may not be known yet.
+  const call = () => hub.call('ref', 'echo', { message: '你好' }).catch(String)
+  await expect.poll(call, PATIENT).toMatchObject({ text: 'Echo: 你好' })
+})
+
 test('a server over SSE answers', async () => {
   const { origin } = await referenceServer('sse')
   const { hub } = hubOver({ ref: { url: `${origin}/sse`, type: 'sse' } })

@@ -30,6 +30,7 @@ export interface ServerContext extends HubOptions {
 
 interface Connection {
   session: McpSession
+  since: number
   tools: McpTool[]
   instructions: string
 }
@@ -190,7 +191,7 @@ export class McpServer {
       const offer = await (downloads ? this.#download(opening, patience, onDelay) : opening)
       calledOff.throwIfAborted()
       const instructions = redactText(offer.instructions ?? '')
-      this.#connection = { session, tools: this.#named(offer.tools), instructions }
+      this.#connection = { session, since: this.#now(), tools: this.#named(offer.tools), instructions }
       this.#failure = undefined
     } catch (error) {
       void this.#close(session)
@@ -213,8 +214,9 @@ export class McpServer {
     calledOff.throwIfAborted()
 
     const session: McpSession = new McpSession(entry, access, () => {
-      if (!this.#drop(session)) return
-      this.#fail(zhCN.mcp.closed)
+      const lasted = this.#now() - (this.#connection?.since ?? 0)
+      // The next use starts a program that has crashed, but not one that always does so at once.
+      if (this.#drop(session) && lasted < BACK_OFF_MS) this.#fail(zhCN.mcp.closed)
     })
     sessions.add(session)
     return session

@@ -231,13 +231,14 @@ test.each([
   expect((await hubOver({ a: entry }).hub.status()).servers).toMatchObject([{ connected: false, error }])
 })
 
-test('a silent server that has failed before holds up no list', { timeout: 30_000 }, async () => {
-  const [silent, healthy] = [await remoteServer(), await remoteServer()]
+test('what has failed before is shown as it is now, unless its server is silent', { timeout: 30_000 }, async () => {
+  const [silent, back] = [await remoteServer(), await remoteServer()]
   let now = 0
-  const { hub } = hubOver({ silent: { url: silent.url }, healthy: { url: healthy.url } }, { now: () => now })
-  silent.intercept = () => status(503)
+  const { hub } = hubOver({ silent: { url: silent.url }, back: { url: back.url } }, { now: () => now })
+  silent.intercept = back.intercept = () => status(503)
   await hub.status()
   silent.intercept = () => new Promise(() => {})
+  back.intercept = undefined
   now = 30_000
   expect((await hub.status()).servers).toMatchObject([{ connected: false }, { connected: true }])
 })

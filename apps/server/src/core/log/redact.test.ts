@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import {
   isSecretField,
+  isSecretVariable,
   maskText,
   redact,
   redactText,
@@ -65,6 +66,16 @@ test.each([
   ['maps.env.API_KEY', '/home/zq/api', true],
   ['keys.env.NOTES_DIR', '/home/zq/notes', false],
   ['mail.env.SMTP_USER', 'zq@example.com', false],
+  ['notes.env.TIME_ZONE', 'Asia/Shanghai', false],
+  ['notes.env.MODEL', 'gpt-4o-mini', false],
+  ['notes.env.NOTES_PATH', './zq-notes/2026', false],
+  ['notes.env.AUTHOR', 'DeepSeek-V3', false],
+  ['jira.env.JIRA_PROJECT_KEY', 'ZQNOTES-2026', false],
+  ['db.env.DATABASE', 'localhost:5432/zq', false],
+  ['db.env.DATABASE', 'postgres://root:dragon@localhost/db', true],
+  ['chain.env.WALLET', 'zebra able about above', true],
+  ['mail.env.SMTP_PASS', 'zqab-cdef-ghij-klmn', true],
+  ['keys.env.ACCOUNT', '7c9e6679-7425-40de-944b-e07fc1f90ae7', true],
 ])('what was typed as %s is kept out of the log: %j %s', (field, value, isHidden) => {
   rememberTyped(field, value)
   expect(redactText(value)).toBe(isHidden ? '[redacted]' : value)
@@ -89,6 +100,13 @@ test.each([
   expect([maskText(text) === text, redactText(text)]).toEqual([whole, expect.stringContaining('[redacted]')])
 })
 
+test.each(['JIRA_PROJECT_KEY', 'COOKIE_FILE', '--sort-key', 'HOTKEY', 'passwordPolicy', 'TOKEN_TYPE'])(
+  '%s is the name of no secret',
+  (name) => {
+    expect([isSecretField(name), isSecretVariable(name)]).toEqual([false, false])
+  },
+)
+
 test('a field is secret by its words', () => {
   const secret = [
     'apiKey',
@@ -99,6 +117,8 @@ test('a field is secret by its words', () => {
     'passwordHint',
     'APIKey',
     'token_',
+    'PRIMARY_KEY',
+    'SCREENSHOT_KEY',
   ]
   expect([...secret, 'keyName', 'tokenCount', 'signatureAlgorithm', 'monkey', ''].filter(isSecretField)).toEqual(secret)
 })

@@ -21,6 +21,20 @@ const PLACEHOLDER = /^[A-Z]+(?:_[A-Z]+)+$/
 
 const SECRET_WORDS = new Set(['authorization', 'cookie', 'password', 'passwd', 'secret'])
 const SECRET_LAST_WORDS = new Set(['key', 'ak', 'apikey', 'token', 'signature', 'credentials'])
+/**
+ * How names end that tell of what lies beside a secret, or of a key that opens nothing. `PRIMARY_KEY` is no such name: some
+ * clouds call an account's key so.
+ */
+const NAMES_NO_SECRET =
+  /(?:file|path|dir|folder|domain|type|policy|\b(?:project|sort|partition|object|cache|hot) ?key)$/
+
+/** What a card's field is called that may take a key. */
+const KEY_NAMES = /pass|pwd|token|secret|code|码|钥|口令/i
+const KEY_WORDS = /\b(?:key|auth|pat|pin)\b/
+const WORD = String.raw`(?:[A-Z]?[a-z]{1,15}(?:[A-Z][a-z]{0,14}){0,2}|[A-Z]{1,15})\d{0,3}`
+const SHORT_NUMBER = String.raw`(?:\d{1,5}(?:[A-Za-z]{0,2}|x\d{1,5})|20\d{6})`
+/** Asia/Shanghai, gpt-4o-mini, localhost:5432, ./notes/2026, 1920x1080. A key may have a blank or an "@" among its words. */
+const JOINED_WORDS = new RegExp(String.raw`^(?:(?:${WORD}|${SHORT_NUMBER})(?![A-Za-z\d])|[^\p{L}\p{N}\s@])+$`, 'u')
 
 const NOTHING = /(?!)/g
 const secrets = new Set<string>()
@@ -55,10 +69,19 @@ export function rememberSecret(value: string | undefined): void {
   if (value) rememberCredential(value.trim())
 }
 
-/** Remembers what was typed into a card's field. Its name may say nothing: `GITHUB_PAT` and 授权码 are keys. */
+/**
+ * Remembers what was typed into a card's field. Its name may say nothing: `GITHUB_PAT` and 授权码 are keys. But most
+ * fields take a setting, which stands in files and pages too.
+ */
 export function rememberTyped(field: string, value: string): void {
   const name = field.slice(field.lastIndexOf('.') + 1)
-  if (isSecretField(name) || !looksHarmless(value)) rememberSecret(value)
+  const isSetting = looksHarmless(value) || (JOINED_WORDS.test(value.trim()) && !mayTakeKey(name))
+  if (isSecretField(name) || !isSetting) rememberSecret(value)
+}
+
+function mayTakeKey(name: string): boolean {
+  const words = wordsOf(name)
+  return (KEY_NAMES.test(name) || KEY_WORDS.test(words)) && !NAMES_NO_SECRET.test(words)
 }
 
 /** Remembers a setting's value when its name says that it is secret, with the other forms in which it travels. */
@@ -82,17 +105,24 @@ export function isToken(text: string): boolean {
 }
 
 export function isSecretVariable(name: string): boolean {
-  return /KEY|TOKEN|SECRET|PASSWORD/i.test(name)
+  return /KEY|TOKEN|SECRET|PASSWORD/i.test(name) && !NAMES_NO_SECRET.test(wordsOf(name))
 }
 
-/** `apiKey` and `Set-Cookie` name a secret; `keyName` and `tokenCount` only speak of one. */
+/** `apiKey` and `Set-Cookie` name a secret; `keyName`, `tokenCount` and `COOKIE_FILE` only speak of one. */
 export function isSecretField(name: string): boolean {
-  const words =
-    name
-      .replace(/([a-z0-9])([A-Z])/g, '$1 $2')
-      .toLowerCase()
-      .match(/[a-z0-9]+/g) ?? []
-  return words.some((word) => SECRET_WORDS.has(word)) || SECRET_LAST_WORDS.has(words.at(-1) ?? '')
+  const text = wordsOf(name)
+  const words = text.split(' ')
+  const speaksOfOne = words.some((word) => SECRET_WORDS.has(word)) || SECRET_LAST_WORDS.has(words.at(-1) ?? '')
+  return speaksOfOne && !NAMES_NO_SECRET.test(text)
+}
+
+/** As in "api key" for `apiKey`, `API_KEY` and `--api-key`. */
+function wordsOf(name: string): string {
+  const words = name
+    .replace(/([a-z0-9])([A-Z])/g, '$1 $2')
+    .toLowerCase()
+    .match(/[a-z0-9]+/g)
+  return words?.join(' ') ?? ''
 }
 
 /** The text without secrets. Credential references stay whole, so it still says which credential was meant. */

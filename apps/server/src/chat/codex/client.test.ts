@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { OWN_GROUP } from '#core/util/process-group.ts'
 import { codexStandIn, forever } from '../../../test/codex.ts'
 import { temporaryFolder } from '../../../test/config.ts'
 import { captureLog } from '../../../test/log.ts'
@@ -31,6 +32,13 @@ test('the program gets none of the server’s secrets', () => {
     HTTPS_PROXY: 'p',
     CODEX_HOME: '/c',
   })
+})
+
+test.runIf(OWN_GROUP)('a Ctrl-C for the server doesn’t reach the program', async () => {
+  const client = script('echo "{\\"method\\":\\"started\\",\\"params\\":$$}"; cat')
+  onTestFinished(() => client.close())
+  const pid = await new Promise((resolve) => client.on('started', resolve))
+  expect(process.kill(-Number(pid), 0)).toBe(true)
 })
 
 test('answers find their requests in any order, also while the program uses the same id', async () => {

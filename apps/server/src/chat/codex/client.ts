@@ -7,6 +7,7 @@ import { log } from '#core/log/index.ts'
 import { inheritedEnvironment, pickVariables } from '#core/util/environment.ts'
 import { parseJson } from '#core/util/json.ts'
 import { readLines } from '#core/util/lines.ts'
+import { OWN_GROUP } from '#core/util/process-group.ts'
 import { messageOf } from '#core/util/text.ts'
 
 /** Codex has answered a request with an error. The connection is intact. */
@@ -51,7 +52,8 @@ export class CodexClient {
 
   /** Starts the program at once. A program that can't be started fails the first request. */
   constructor(command: string, cwd: string, env: Record<string, string>) {
-    const child = spawn(command, ['app-server'], { cwd, env, windowsHide: true })
+    // A Ctrl-C is for the server, which first lets its turns and tasks stop in order.
+    const child = spawn(command, ['app-server'], { cwd, env, detached: OWN_GROUP, windowsHide: true })
     this.#child = child
     child.on('error', (error) => this.#break(error))
     child.stdin.on('error', (error) => this.#break(error))

@@ -150,6 +150,29 @@ test('an update keeps the sign-in', async () => {
   expect(await listed(connectionId)).toMatchObject({ state: 'connected', authentication: 'oauth' })
 })
 
+test('an update keeps what the program has stored beside itself, and none of its old code', async () => {
+  const { install } = await testExtensions()
+  const source = folderWith({
+    '.mcp.json': { mcpServers: { s: { command: 'node', args: ['s.cjs'] } } },
+    's.cjs': serverProgram('1'),
+    ...{ 'settings.json': '{}', 'about.txt': '1', 'gone.js': 'old' },
+  })
+  const first = await install(source)
+  const stored = { 'data/notes.txt': 'milk', 'settings.json': '{"own":1}', '.env': 'KEY=1' }
+  folderWith({ ...stored, 'data/latest': '-> notes.txt', 'node_modules/a/a.json': '1' }, first.path)
+  rmSync(join(source, 'gone.js'))
+  await install(folderWith({ 'about.txt': '2' }, source))
+  const { path } = await install(folderWith({ 'about.txt': '3' }, source))
+
+  const textOf = (name: string) => readFileSync(join(path, name), 'utf8')
+  expect(Object.keys(stored).map(textOf)).toEqual(Object.values(stored))
+  expect(textOf('about.txt')).toBe('3')
+  expect([readdirSync(path).sort(), readdirSync(join(path, 'data'))]).toEqual([
+    ['.env', '.mcp.json', 'about.txt', 'data', 's.cjs', 'settings.json'],
+    ['notes.txt'],
+  ])
+})
+
 test('an update that fails at its last step puts entry and record back', async () => {
   const { install, extensions, connections, fileText, listed } = await testExtensions()
   const source = folderWith({

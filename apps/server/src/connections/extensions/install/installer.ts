@@ -4,12 +4,13 @@
  */
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import { isSecretField, isSecretVariable, redactText, rememberTyped } from '#core/log/index.ts'
 import { credentialReferences } from '#core/secrets/references.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
+import { isFolder, isWithin } from '#core/util/paths.ts'
 import { messageOf } from '#core/util/text.ts'
 import { configText, isLocal, type McpEntry } from '../../mcp/config/entries.ts'
 import { withNodeRuntime } from '../../mcp/config/managed.ts'
@@ -22,11 +23,12 @@ import { treeHash } from '../tree.ts'
 import { EXTENSIONS, type InstalledExtension, type InstallPlan, identityOf } from '../types.ts'
 import { type BuildSite, buildServer } from './build.ts'
 import { checkSkill, copyFiles } from './files.ts'
+import { keepData } from './kept-data.ts'
 
 interface InstallerOptions {
   store: Pick<Store, 'get' | 'put' | 'remove'>
   secrets: Secrets
-  connections: Pick<Connections, 'captureConfig' | 'testConfig' | 'save' | 'restoreConfig' | 'installations'>
+  connections: Pick<Connections, 'hub' | 'captureConfig' | 'testConfig' | 'save' | 'restoreConfig' | 'installations'>
   candidates: Pick<Candidates, 'record' | 'installed' | 'savedFields'>
   runtime: BuildSite['runtime']
   dataDir: string
@@ -90,7 +92,6 @@ export class Installer {
         origin: (previous ?? candidate).origin,
         path: folder,
         enabled: isEnabled(attempt),
-        installedAt: new Date().toISOString(),
       })
       await connections.installations.extensionReady(owner, plan.id)
       return extension
@@ -115,6 +116,9 @@ export class Installer {
     const connectionId = `ext_${id}`
     checkFilling(planned, values)
     const template = isLocal(planned) ? await buildServer(planned, { ...attempt, runtime }) : planned
+    // All that is changed in the folder from now on is the program's own.
+    const installedAt = new Date().toISOString()
+    if (isLocal(planned) && !plan.imported) await this.#keepData(attempt)
     // A remote server that asks for no key may be waiting for a sign-in.
     const mustConnect = isLocal(template) || plan.requirements.length > 0
 
@@ -137,7 +141,17 @@ export class Installer {
     const saved = await connections.save(owner, { config: configText(new Map([[connectionId, entry]])) })
     const service = saved.connections.find((item) => item.id === connectionId)
     if (mustConnect && !entry.disabled && service?.state !== 'connected') throw notConnected(service?.error)
-    return { connectionId }
+    return { connectionId, installedAt }
+  }
+
+  async #keepData({ owner, previous, folder }: Attempt): Promise<void> {
+    const { connections, dataDir } = this.#options
+    // A record may have come with an import, and name any folder.
+    const isOurs = previous && isWithin(installedFolder(dataDir, owner), dirname(resolve(previous.path)))
+    if (!isOurs || !isFolder(previous.path)) return
+    // Many programs write what they know only when they end.
+    if (previous.connectionId) await connections.hub.release(previous.connectionId)
+    await keepData(previous.path, folder, new Date(previous.installedAt))
   }
 
   /** The values with references for the secret ones. Saving goes by field names, and would miss a bare argument. */
@@ -176,6 +190,7 @@ function checkFilling(entry: McpEntry, values: Values): void {
 async function installSkill({ folder, previous }: Attempt) {
   await checkSkill(folder)
   return {
+    installedAt: new Date().toISOString(),
     contentHash: await treeHash(folder),
     backupPath: previous && (previous.modifiedAt || (await isEdited(previous))) ? previous.path : undefined,
   }

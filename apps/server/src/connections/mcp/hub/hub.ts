@@ -133,6 +133,12 @@ export class McpConnections {
     return this.tried(name)
   }
 
+  /** Ends the server's connection once its calls have their answers. The next use connects anew. */
+  async release(name: string): Promise<void> {
+    await this.#load()
+    await this.#servers.get(name)?.reset({ afterCalls: true })
+  }
+
   /** Settles once every program has ended, also those that were still starting. Nothing connects afterwards. */
   async close(): Promise<void> {
     this.#closed = true

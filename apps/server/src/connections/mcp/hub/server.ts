@@ -141,11 +141,12 @@ export class McpServer {
   }
 
   /** Ends the connection, or the attempt at one. The next use connects anew. */
-  async reset(): Promise<void> {
+  async reset({ afterCalls = false } = {}): Promise<void> {
     const session = this.#connection?.session
     this.#attempt?.abort.abort()
     this.#connection = undefined
     this.#failure = undefined
+    if (afterCalls) await session?.idle()
     if (session) await this.#close(session)
   }
 

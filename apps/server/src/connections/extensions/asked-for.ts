@@ -58,9 +58,13 @@ function repository(name: string): RegExp {
   return new RegExp(`(?<![\\w./-])${host}${escapePattern(name)}${end}`, 'gi')
 }
 
-/** A path is named neither by a longer name nor by something in its folder. Chinese has no blank before a "~". */
+/**
+ * A path is named neither by a longer name nor by something in its folder. Chinese has no blanks around a path: only behind
+ * one that ends in Chinese could it belong to a longer name.
+ */
 function place(path: string): RegExp {
-  const start = path.startsWith('~') ? String.raw`(?<![\w.~/-])` : String.raw`(?<![\p{L}\p{N}_.~/-])`
+  const start = String.raw`(?<!(?!\p{Script=Han})[\p{L}\p{N}_.~/-])`
   const end = String.raw`/?(?![\p{L}\p{N}_/-]|\.[\p{L}\p{N}])`
-  return new RegExp(start + escapePattern(path) + end, 'gu')
+  const goesOn = /[a-z\d]$/i.test(path) ? String.raw`|(?=\p{Script=Han})` : ''
+  return new RegExp(`${start}${escapePattern(path)}(?:${end}${goesOn})`, 'gu')
 }

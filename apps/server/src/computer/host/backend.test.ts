@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, utimesSync } from 'node:fs'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { BusEvent } from '#core/events/bus.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -68,6 +68,28 @@ describe.skipIf(lacks('zsh', 'bwrap'))('a command', () => {
     expect(text('Pictures/1.jpg')).toBe('old')
     await exec('cp Desktop/1.jpg list; mv -f Desktop/1.jpg ~/Pictures')
     expect([text('list'), text('Pictures/1.jpg')]).toEqual(['new', 'new'])
+  })
+
+  test('that names photos by their time keeps two of the same second', async () => {
+    const { exec, at, text } = await mac({ 'a [1].JPG': 'a', 'b.JPG': 'b' })
+    for (const name of ['a [1].JPG', 'b.JPG']) utimesSync(at(name), 1e9, 1e9)
+    const renamed = await exec('for f in *.JPG; do mv "$f" "$(date -ur "$f" +%F_%H.%M.%S).jpg"; done')
+    expect(renamed).toMatchObject({ exitCode: 1, stderr: expect.stringContaining('没有覆盖') })
+    expect([text('2001-09-09_01.46.40.jpg'), text('b.JPG')]).toEqual(['a', 'b'])
+  })
+
+  test.each([
+    'cp new.conf conf/',
+    'cp -R src/* dist',
+    'set -eu; mv new.conf conf/app.conf',
+    'set -eu; mv fresh.pdf old.pdf',
+    'mv -f old.jpg old.pdf',
+  ])('"%s" replaces what is there', async (command) => {
+    const files = { 'new.conf': 'new', 'src/app.conf': 'new', 'fresh.pdf': 'new', 'old.jpg': 'new' }
+    const replaced = { 'conf/new.conf': 'old', 'conf/app.conf': 'old', 'dist/app.conf': 'old', 'old.pdf': 'old' }
+    const { exec, at } = await mac({ ...files, ...replaced })
+    for (const name of ['new.conf', 'src/app.conf', 'old.jpg']) utimesSync(at(name), 1e9, 1e9)
+    expect(await exec(`${command}; grep -rl new conf dist old.pdf`)).toMatchObject({ exitCode: 0, stderr: '' })
   })
 
   test('takes Chinese characters whole, whatever started the server', async () => {

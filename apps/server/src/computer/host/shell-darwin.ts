@@ -1,5 +1,5 @@
 /** The Mac's shell, its Trash, and the places on it that need care. */
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { runProgram } from './process.ts'
 import type { AutorunPlaces, HostShell } from './shell.ts'
@@ -13,22 +13,7 @@ export const DARWIN_PROGRAMS = {
 
 export type DarwinPrograms = typeof DARWIN_PROGRAMS
 
-/**
- * Runs after the login files, so that the secrets which they export go too. Models put `echo =====` between two outputs:
- * with `equals`, that ends the line there, what came before it being done. And they move photos into a folder that has
- * others of the same names: those stay, and `-i` names them. The Mac's `mv` counts that as a success, after which
- * `&& rm -r` would remove the photos: whether the "n" was read tells that it asked.
- */
-const RUNS_LINE = [
-  `() { local name; for name in $(/usr/bin/env | LC_ALL=C /usr/bin/sed -nE 's/^([A-Za-z_][A-Za-z0-9_]*)=.*/\\1/p')`,
-  'do case $name:u in (*KEY*|*TOKEN*|*SECRET*|*PASSWORD*|*CREDENTIAL*) unset $name;; esac; done }',
-  'setopt no_equals',
-  `function mv cp { if [[ -d $@[-1] && -z \${(M)@:#-*f*} ]]; then {`,
-  'local code REPLY; command $funcstack[1] -i "$@"; code=$?; read -r && return $code',
-  "print -u2 '\\n问到的这些没有移动或复制：那边已有同名的，没有覆盖。其余的不受影响。用户要覆盖，才加 -f。'; return 1 } < <(echo n)",
-  'else command $funcstack[1] "$@"; fi }',
-  'eval "$1"',
-].join('\n')
+const RUNS_LINE = readFileSync(new URL('shell-darwin.zsh', import.meta.url), 'utf8')
 
 /** The Finder would do this too, but it works outside the sandbox, and could be led into a hidden place. */
 const MOVES_TO_TRASH = `ObjC.import('Foundation')

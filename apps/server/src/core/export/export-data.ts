@@ -20,6 +20,8 @@ import { MAX_ENTRIES, MAX_EXPORT_BYTES, tooLarge, ZipWriter } from './zip-writer
 export const DATABASE_FOLDER = 'postgres'
 export const DUMP_ENTRY = 'postgres.tar.gz'
 export const MANIFEST_ENTRY = 'manifest.json'
+/** Whatever was looked at for an extension lies there in copy, even a folder of many gigabytes. */
+const LOOKED_AT = join('extensions', 'staging')
 
 interface ExportResult {
   path: string
@@ -85,11 +87,12 @@ async function checkedTarget(path: string, dataDir: string): Promise<string> {
 async function dataFiles(dataDir: string): Promise<DataFile[]> {
   const files: DataFile[] = []
   const folders = [dataDir]
+  const leftOut = [DATABASE_FOLDER, LOOKED_AT].map((folder) => join(dataDir, folder))
   for (const folder of folders) {
     for (const name of (await unlessMissing(readdir(folder))) ?? []) {
       // The folder's lock is a ".tmp" file too. It must not even be opened: closing it would end the lock.
-      if (name.endsWith('.tmp') || (folder === dataDir && name === DATABASE_FOLDER)) continue
       const path = join(folder, name)
+      if (name.endsWith('.tmp') || leftOut.includes(path)) continue
       const stats = await unlessMissing(lstat(path))
       if (stats?.isDirectory()) folders.push(path)
       else if (stats?.isFile()) files.push({ path, size: stats.size, mtime: stats.mtime })

@@ -60,9 +60,9 @@ it('restores a working data folder as a new one', async () => {
 })
 
 describe('exportData', () => {
-  it('takes regular files in code-unit order, without the database folder, temporary files and links', async () => {
-    const kept = ['Z', 'a-b', 'a/postgres', 'b']
-    const skipped = ['postgres/PG_VERSION', 'a/half.tmp', 'draft.tmp/inner']
+  it('takes regular files in code-unit order, without the database folder, copies, temporary files and links', async () => {
+    const kept = ['Z', 'a-b', 'a/postgres', 'b', 'extensions/installed/x']
+    const skipped = ['postgres/PG_VERSION', 'a/half.tmp', 'draft.tmp/inner', 'extensions/staging/x']
     const { dataDir, outside, archive } = await dataFolder(Object.fromEntries([...skipped, ...kept].map((n) => [n, n])))
     await writeFile(join(outside, 'private'), 'not ours')
     await symlink(outside, join(dataDir, 'folder-link'))

@@ -90,6 +90,11 @@ test.each([false, true])('what the profile allows (approved: %s)', async (approv
   }
 })
 
+test('no program is let out of the sandbox', async () => {
+  const { profile } = await sandboxOf('/Users/u', false)
+  expect(profile.match(/\(allow .*/g)).toEqual(['(allow default)'])
+})
+
 test('a folder’s name writes no rule', async () => {
   const folder = '/srv/a")) (allow default) ;'
   const { profile, allows } = await sandboxOf('/Users/u', false, [folder])

@@ -57,15 +57,12 @@ export function sandboxedShell(shell: HostShell, sandbox: Sandbox): HostShell {
 
 const SYSTEM_SOCKETS = ['(literal "/private/var/run/mDNSResponder")', '(literal "/private/var/run/syslog")']
 
-/** macOS starts no program with root's rights inside a sandbox. These two only tell what runs. */
-const OUTSIDE = '(allow process-exec (literal "/bin/ps") (literal "/usr/bin/top") (with no-sandbox))'
-
 /**
  * Everything is allowed and then denied, so no rule can undo another. A path is always a parameter: in the profile's
  * text, a folder's name could write rules.
  */
 async function seatbeltProfile(rules: SandboxRules, relaxed: boolean): Promise<{ profile: string; params: string[] }> {
-  const lines = ['(version 1)', '(allow default)', OUTSIDE]
+  const lines = ['(version 1)', '(allow default)']
   const params: string[] = []
   const filters = (kind: 'subpath' | 'literal', letter: string, paths: readonly string[]) =>
     [...new Set(paths)].map((path, at) => {

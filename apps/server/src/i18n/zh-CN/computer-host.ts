@@ -27,7 +27,7 @@ export const computerHost = {
   programHidden: (folder: string) =>
     `文件工具现在用不了：墨萤的程序放在沙箱藏起来的文件夹 ${folder} 里。请用户把程序移到别处，或者换一个 DATA_DIR，然后重启。命令不受影响。`,
   runNotFound: '找不到这个后台命令。',
-  outOfSight: '墨萤重启过，管不到这条命令了，它可能还在跑：先用 ps 查，再说结果、停掉它或重跑。',
+  outOfSight: '墨萤重启过，管不到这条命令了，它可能还在跑：先用 pgrep -fl 查，再说结果、停掉它或重跑。',
   complexRemove: '会永久删除文件，这种写法没法自动改成移到废纸篓',
   dangerousRemove: (path: string) => `不能删除「${path}」（根目录、用户目录或系统目录）`,
 

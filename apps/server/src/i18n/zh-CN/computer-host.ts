@@ -80,6 +80,8 @@ export const computerHost = {
     `${path} 里有修订（改动标记）。下面是全部接受修订之后的文字，看不出改了哪里；要说改了什么，先用命令看改过的段落：unzip -p ${file} word/document.xml | perl -pe 's|</w:p>|\\n|g' | grep -E '<w:(ins|del|moveFrom|moveTo) '。其中 w:ins 里是加上的字，w:del 里是删掉的字。`,
   officeAsText: (path: string) =>
     `${path} 是 Word、PowerPoint 或 Excel 文件，存成纯文字会打不开。要改它，请用能写这种格式的办法（比如 python 的 python-docx、python-pptx、openpyxl）。`,
+  documentAsText: (path: string) =>
+    `没有写：「${path}」是 PDF、图片、压缩包或旧版 Office 文件，写成纯文字，原来的就没了。请换个名字另存；要改它本身，请用能写这种格式的办法。`,
   fileFailed: (code: string) => `文件操作失败${code ? `（${code}）` : ''}，请检查路径和权限。`,
 
   operations: {

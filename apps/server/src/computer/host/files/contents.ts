@@ -64,6 +64,7 @@ export async function write(request: FileRequest, host: HostFiles) {
   const path = await checkAccess(request.path, host.access)
   const bytes = textFor(path, request)
   await notAutorun(path, request.path, host.access)
+  await mustReplaceText(path, request.path)
   await replaceFile(path, bytes, request.path)
   return { path }
 }
@@ -129,6 +130,18 @@ function textFor(path: string, { path: shown, text = '' }: FileRequest): Buffer 
   const bytes = Buffer.from(text)
   checkSize(bytes.length, MAX_TEXT_BYTES)
   return bytes
+}
+
+/** How a ZIP begins, which newer documents are too, and an old Office file. */
+const CONTAINERS = ['PK\x03\x04', '\xd0\xcf\x11\xe0']
+
+/** A model that has read a document by a command may write back its text, which would be all that is left of it. */
+async function mustReplaceText(path: string, shown: string): Promise<void> {
+  if (!(await statusOf(path))?.isFile()) return
+  const head = await headOf(path)
+  const start = head.toString('latin1')
+  const isDocument = isPdf(head) || isImage(head) || CONTAINERS.some((container) => start.startsWith(container))
+  if (isDocument) throw new HostPathError(texts.documentAsText(shown))
 }
 
 /** The file is whole at every moment, the old one or the new, and keeps its permissions. */

@@ -39,7 +39,7 @@ function disk(files: Record<string, string> = {}, programs = MAC_PROGRAMS) {
 }
 
 test('every refusal names its reason and leaves the disk as it was', async () => {
-  const { ask, at, home } = disk({
+  const { ask, at, put, home } = disk({
     ...{
       'a.txt': 'x x',
       big: 'x'.repeat(262_145),
@@ -50,6 +50,9 @@ test('every refusal names its reason and leaves the disk as it was', async () =>
     },
     ...{ 'Library/Keychains/login': '', 'app/café/key': '', '.config/git/ignore': '', '.gnupg/': '', '../beside': '' },
   })
+  put('scan', Buffer.from([0xff, 0xd8, 0xff]))
+  put('letter.doc', Buffer.from([0xd0, 0xcf, 0x11, 0xe0]))
+  put('plan.pages', zip({ a: '' }))
   fs.symlinkSync('../beside', at('out'))
   fs.symlinkSync('../not-yet', at('dangling'))
   fs.symlinkSync('.ssh', at('keys'))
@@ -71,6 +74,10 @@ test('every refusal names its reason and leaves the disk as it was', async () =>
     ['read', '~/b.pdf', () => texts.pdfAsText(`'${at('b.pdf')}'`)],
     ['read_pdf', '~/a.txt', () => texts.notPdf],
     ['write_pdf', '~/a.pdf', () => texts.notPdf, { base64: 'AAAA' }],
+    ['write', '~/b.pdf', texts.documentAsText],
+    ['write', '~/scan', texts.documentAsText],
+    ['write', '~/letter.doc', texts.documentAsText],
+    ['write', '~/plan.pages', texts.documentAsText],
     ['write', '~/.ZSHRC', texts.autorunPath],
     ['write', '~/keys/config', texts.autorunPath],
     ['write', '~/.gnupg/S.gpg-agent', texts.agentInside],

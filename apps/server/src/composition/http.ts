@@ -73,7 +73,7 @@ export function buildHttp(system: System, { mediaFetch, voice }: ComputerHost): 
       ['/api', eventRoutes(events, { auth, filter: forPages })],
       ['/api', usageRoutes({ usage })],
       ['/api', settingsRoutes({ config, store })],
-      ['/api', secretRoutes({ secrets })],
+      ['/api', secretRoutes({ secrets, onChanged: (name) => system.connections.hub.secretChanged(name) })],
       ['/api', exportRoutes({ config, store })],
       ['/api', reportRoutes({ config, store, models })],
       ['/api', fileRoutes({ files })],

@@ -7,9 +7,13 @@ import { REDACTED, redactText } from '../log/index.ts'
 import { secretRoutes } from './routes.ts'
 import { Secrets } from './secrets.ts'
 
+const onChanged = async () => {}
+
 test('secrets are saved, listed by name without values or webhook keys, and removed', async () => {
   const { secrets } = await emptySecrets()
-  const { call } = mountRoutes('/api', secretRoutes({ secrets }), 'ann')
+  const changes: [string, string | undefined][] = []
+  const onChanged = async (name: string) => void changes.push([name, await secrets.get('ann', name)])
+  const { call } = mountRoutes('/api', secretRoutes({ secrets, onChanged }), 'ann')
   for (const name of ['b.key', 'routine-webhook-1', 'a']) {
     expect((await call('PUT', `/api/secrets/${name}`, { value: ' v ' })).body).toEqual({ name, saved: true })
   }
@@ -20,12 +24,15 @@ test('secrets are saved, listed by name without values or webhook keys, and remo
   })
 
   expect((await call('DELETE', '/api/secrets/a')).body).toEqual({ name: 'a', removed: true })
-  expect(await secrets.get('ann', 'a')).toBeUndefined()
+  expect(changes.filter(([name]) => name === 'a')).toEqual([
+    ['a', 'v'],
+    ['a', undefined],
+  ])
 })
 
 test("any value is kept out of texts at once; only a service's credential starts the scrub, which knows it by then", async () => {
   const { secrets, references } = await emptySecrets()
-  const { call } = mountRoutes('/api', secretRoutes({ secrets }))
+  const { call } = mountRoutes('/api', secretRoutes({ secrets, onChanged }))
   const seen: string[] = []
   references.onSaved = async (owner) => void seen.push(references.sanitize(owner, 'saved-by-route'))
   await call('PUT', '/api/secrets/openai', { value: ' a-model-key-2' })
@@ -41,7 +48,7 @@ test.each([
   ['PUT', 'a', 'v', 503, zhCN.settings.noEncryptionKey],
 ])('without an encryption key, %s %s of %j answers %i', async (method, name, value, status, error) => {
   const secrets = new Secrets({ store: await emptyStore() })
-  const { call } = mountRoutes('/api', secretRoutes({ secrets }), 'ann')
+  const { call } = mountRoutes('/api', secretRoutes({ secrets, onChanged }), 'ann')
   expect(await call(method, `/api/secrets/${name}`, { value })).toMatchObject({ status, body: { error } })
   expect(await secrets.list('ann')).toEqual([])
 })

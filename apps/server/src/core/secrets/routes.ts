@@ -9,10 +9,16 @@ import { credentialReferences, isCredentialName } from './references.ts'
 import { type Secrets, secretName } from './secrets.ts'
 import { isWebhookSecret } from './webhook-secret.ts'
 
+interface SecretRoutesOptions {
+  secrets: Secrets
+  /** Whoever uses the secret has to read it again. */
+  onChanged(name: string): Promise<void>
+}
+
 const secretBody = z.object({ value: z.string().trim().min(1).max(8192) })
 
 /** Mounted at "/api". A value goes in and never comes out again. */
-export function secretRoutes({ secrets }: { secrets: Secrets }): Hono<AppEnv> {
+export function secretRoutes({ secrets, onChanged }: SecretRoutesOptions): Hono<AppEnv> {
   const references = credentialReferences(secrets)
   return new Hono<AppEnv>()
     .get('/secrets', async (c) => {
@@ -26,12 +32,14 @@ export function secretRoutes({ secrets }: { secrets: Secrets }): Hono<AppEnv> {
       // An agent may read the file from which it was copied before anything uses it.
       rememberSecret(value)
       await secrets.set(c.var.owner, name, value)
+      await onChanged(name)
       if (isCredentialName(name)) await references.onSaved?.(c.var.owner, [{ name, value }])
       return c.json({ name, saved: true })
     })
     .delete('/secrets/:name', async (c) => {
       const name = checked(c.req.param('name'))
       await secrets.remove(c.var.owner, name)
+      await onChanged(name)
       return c.json({ name, removed: true })
     })
 }

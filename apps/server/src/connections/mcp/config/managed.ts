@@ -2,6 +2,7 @@
 import { dirname } from 'node:path'
 import { credentialReferences, MissingCredentialError } from '#core/secrets/references.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
+import { expandConfig } from '#core/secrets/server-config.ts'
 import { joinPaths } from '../../runtime/environment.ts'
 import type { ExtensionRuntime } from '../../runtime/runtime.ts'
 import { isLocal, type McpEntry, type McpServers, readMcpEntry } from './entries.ts'
@@ -26,6 +27,13 @@ export async function resolvedConfig(
   const { disabled, disabledTools, enabledTools, displayName } = entry
   const whole = readMcpEntry(name, JSON.parse(stored))
   return references.expand(owner, { ...whole, disabled, disabledTools, enabledTools, displayName })
+}
+
+/** Whether the entry may be started with that secret. One that is a secret itself may refer to any. */
+export async function usesSecret(entry: McpEntry, secret: string): Promise<boolean> {
+  const names = new Set<string>()
+  await expandConfig(entry, async (name) => void names.add(name))
+  return entry.credentialsRef !== undefined || names.has(secret)
 }
 
 /** The servers with their secrets in them. One that refers to a missing secret stays as it is. */

@@ -5,6 +5,7 @@ import { chmodSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } 
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { expandConfig } from '#core/secrets/server-config.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { temporaryFolder } from '../../../../test/config.ts'
 import { pasted } from '../../../../test/connections.ts'
@@ -195,6 +196,32 @@ test('a failed call leaves the one beside it its answer', async () => {
   await expect(hub.call('shop', 'echo', {})).rejects.toThrow()
   slow.resolve(undefined)
   expect((await order).text).toBe('echo {"order":1}')
+})
+
+test('a changed secret reaches the servers that use it, after the calls that are under way', async () => {
+  const [remote, other] = [await remoteServer({ key: 'first' }), await remoteServer()]
+  let key = 'first'
+  const resolveConfig = (_: string, entry: McpEntry) =>
+    expandConfig(entry, async (name) => (name === 'MCP_KEY' ? key : undefined))
+  const { hub } = hubOver(
+    { a: { url: `${remote.url}?key=\${MCP_KEY}` }, b: { url: other.url, headers: { 'X-Key': `\${MCP_OTHER}` } } },
+    { resolveConfig },
+  )
+  const slow = Promise.withResolvers<undefined>()
+  remote.onCall = () => slow.promise
+  const order = hub.call('a', 'echo', { order: 1 })
+  await expect.poll(() => remote.calls.length, PATIENT).toBe(1)
+
+  key = 'second'
+  await hub.secretChanged('MCP_KEY')
+  await expect(hub.call('a', 'echo', {})).rejects.toThrow('密钥不正确')
+  slow.resolve(undefined)
+  expect((await order).text).toBe('echo {"order":1}')
+  key = 'first'
+  await hub.secretChanged('MCP_KEY')
+  expect((await hub.call('a', 'echo', {})).text).toBe('echo {}')
+  await hub.status()
+  expect(other.connects).toBe(1)
 })
 
 test("an entry's headers don't follow a redirect to another origin", async () => {

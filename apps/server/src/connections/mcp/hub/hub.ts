@@ -5,6 +5,7 @@ import { SerialQueues } from '#core/util/serial.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { isToolEnabled, type McpEntry, type McpServers } from '../config/entries.ts'
 import { readConfigFile, writeConfigFile } from '../config/file.ts'
+import { usesSecret } from '../config/managed.ts'
 import { checkPlace, McpServer, type ServerContext, shortReason } from './server.ts'
 import type { Challenge, HubOptions, McpCallResult, McpStatus, McpTool } from './types.ts'
 
@@ -137,6 +138,12 @@ export class McpConnections {
   async release(name: string): Promise<void> {
     await this.#load()
     await this.#servers.get(name)?.reset({ afterCalls: true })
+  }
+
+  /** What is called from now on gets the new secret, or fails when it was deleted. */
+  async secretChanged(name: string): Promise<void> {
+    await this.#load()
+    for (const server of this.#all()) if (await usesSecret(server.entry, name)) void server.reset({ afterCalls: true })
   }
 
   /** Settles once every program has ended, also those that were still starting. Nothing connects afterwards. */

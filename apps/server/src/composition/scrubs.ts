@@ -23,9 +23,9 @@ export const SCRUBS: readonly Scrub[] = [
   scrubResultQueue,
 ]
 
-/** Files that the user or another program keeps are left alone: `mcp.json`, the workspace, Codex's own folder. */
+/** What the user or another program keeps is left alone: `mcp.json`, the workspace, presented files, Codex's folder. */
 export function buildScrubber(system: System): CredentialScrubber {
-  const { config, credentials, runner, artifacts, skills } = system
+  const { config, credentials, runner, skills } = system
   const logs = logFolder(config)
   return new CredentialScrubber({
     ...system,
@@ -34,7 +34,6 @@ export function buildScrubber(system: System): CredentialScrubber {
       (owner) => runner.scrubCredentialCaches(owner),
       async () => (existsSync(logs) ? scrubLogDirectory(logs) : undefined),
       (owner) => maskCommandLogs(config.dataDir, credentials.formsOf(owner)),
-      (owner) => artifacts.scrubSnapshots(owner),
       (owner) => skills.scrub(owner),
     ],
   })

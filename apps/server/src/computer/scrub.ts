@@ -7,7 +7,7 @@ const scrubColumns = scrubTables(
   { name: 'panel_state', key: ['agent_id'], texts: [], documents: ['state'] },
 )
 
-/** The files beside these rows are scrubbed by those who write them. */
+/** Of the files beside these rows, what commands print is masked by who keeps it. What was presented stays as it is. */
 export const scrubCommandsAndArtifacts: Scrub = async (query, owner, sanitize) => {
   // A card's title was cut from its command, and may end in half a credential, which no search finds.
   const { rows } = await query<{ id: string; command: string }>(

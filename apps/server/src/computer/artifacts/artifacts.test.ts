@@ -14,6 +14,7 @@ import type { ArtifactContext } from './types.ts'
 const texts = zhCN.artifacts
 const chat = { agentId: 'a', threadId: 't' }
 const MEBIBYTE = 1024 * 1024
+const KEY = 'typed-before-it-was-saved'
 
 async function bench() {
   const [store, dataDir, folder] = [await emptyStore(), temporaryFolder(), fs.realpathSync(temporaryFolder())]
@@ -148,58 +149,37 @@ test('an agent takes its panel and its artifacts along, but not those of tasks o
   expect([await artifacts.panel('me', 'a'), await artifacts.panel('me', 'b')]).toEqual([undefined, { open: true }])
 })
 
-describe('a credential that is saved later', () => {
-  const KEY = 'typed-before-it-was-saved'
-
-  async function presented(name: string, content: string | Buffer) {
-    const made = await bench()
-    const known = new KnownValues()
-    made.store.setRecordRedactor((_owner, value) => known.sanitize(value))
-    const path = join(made.folder, name)
+test('a presented configuration keeps its key in every version, which its title loses', async () => {
+  const { store, artifacts, folder, read } = await bench()
+  const known = new KnownValues()
+  store.setRecordRedactor((_owner, value) => known.sanitize(value))
+  known.add('MCP_A', KEY)
+  const path = join(folder, 'mcp.json')
+  const present = (content: string) => {
     fs.writeFileSync(path, content)
-    const present = () => made.artifacts.present('me', { path }, chat)
-    const { id } = (await present()).artifact
-    known.add('MCP_A', KEY)
-    return { ...made, id, present, bytes: async () => (await made.artifacts.read('me', id)).bytes }
+    return artifacts.present('me', { path, title: `钥匙 ${KEY}` }, chat)
   }
+  const { artifact } = await present(`{"key":"${KEY}"}`)
+  expect(artifact.title).toBe(`钥匙 ${labelledReferenceTo('MCP_A')}`)
+  await present(`{"key":"${KEY}","port":1}`)
+  expect([await read(artifact.id, 1), await read(artifact.id)]).toEqual([
+    `{"key":"${KEY}"}`,
+    `{"key":"${KEY}","port":1}`,
+  ])
+})
 
-  test.each([
-    ['a.yaml', `\ufeff键: ${KEY}`, `\ufeff键: ${labelledReferenceTo('MCP_A')}`],
-    ['a.pdf', `%PDF ${KEY}`, undefined],
-    ['a.txt', Buffer.from(`\xff${KEY}`, 'latin1'), undefined],
-    ['a.bin', `\0${KEY}`, undefined],
-  ])('leaves %s only if that is text, which then is no new version', async (name, content, clean) => {
-    const { artifacts, present, bytes } = await presented(name, content)
-    await artifacts.scrubSnapshots('me')
-    expect(await bytes()).toEqual(Buffer.from(clean ?? content))
-    expect(await present()).toMatchObject({ added: false })
-  })
-
-  test('leaves a snapshot whose scrub was killed between row and file, and repairs no damaged one', async () => {
-    const { artifacts, id, snapshot, bytes } = await presented('a.txt', KEY)
-    await artifacts.scrubSnapshots('me')
-    fs.writeFileSync(snapshot(id, 'v1'), KEY)
-    await artifacts.scrubSnapshots('me')
-    expect(String(await bytes())).toBe(labelledReferenceTo('MCP_A'))
-
-    fs.writeFileSync(snapshot(id, 'v1'), `changed ${KEY}`)
-    await artifacts.scrubSnapshots('me')
-    await expect(bytes()).rejects.toMatchObject({ status: 409 })
-  })
-
-  test('leaves the title of a command’s card, where only its beginning stands', async () => {
-    const { store, artifacts } = await bench()
-    const command = `${'x'.repeat(45)} ${KEY}`
-    await store.query(
-      `insert into command_runs (id, owner, command, cwd, status, output_path) values ('r', 'me', $1, '', '', '')`,
-      [command],
-    )
-    const { id } = await artifacts.followCommand('me', { id: 'r', command }, chat)
-    const known = new KnownValues()
-    known.add('MCP_A', KEY)
-    await scrubCommandsAndArtifacts(store.query, 'me', (value) => known.sanitize(value))
-    expect((await artifacts.get('me', id)).title).not.toContain('typed')
-  })
+test('a credential that is saved later leaves the title of a command’s card, where only its beginning stands', async () => {
+  const { store, artifacts } = await bench()
+  const command = `${'x'.repeat(45)} ${KEY}`
+  await store.query(
+    `insert into command_runs (id, owner, command, cwd, status, output_path) values ('r', 'me', $1, '', '', '')`,
+    [command],
+  )
+  const { id } = await artifacts.followCommand('me', { id: 'r', command }, chat)
+  const known = new KnownValues()
+  known.add('MCP_A', KEY)
+  await scrubCommandsAndArtifacts(store.query, 'me', (value) => known.sanitize(value))
+  expect((await artifacts.get('me', id)).title).not.toContain('typed')
 })
 
 describe('a command’s card', () => {

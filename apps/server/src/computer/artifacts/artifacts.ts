@@ -6,14 +6,13 @@ import { basename } from 'node:path'
 import { jsonb } from '#core/db/parameters.ts'
 import type { Query, Store } from '#core/db/store.ts'
 import type { EventBus } from '#core/events/bus.ts'
-import { sanitizeBytes } from '#core/secrets/scrub-files.ts'
 import { encodingOf, type TextEncoding } from '#core/util/encoding.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { commandLog } from '../command-logs.ts'
 import { logTail } from './log-tail.ts'
-import { CONTENT_TYPES, mayBeText, mimeOf } from './media-types.ts'
+import { CONTENT_TYPES, mimeOf } from './media-types.ts'
 import { KEYNOTE_ENDING, sensitivePath } from './paths.ts'
 import { readPresentedFile } from './presented-file.ts'
 import { Snapshots, snapshotPath } from './snapshots.ts'
@@ -209,39 +208,9 @@ export class Artifacts {
     await Promise.all(ids.map((id) => this.#snapshots.removeAll(id)))
   }
 
-  /** Takes saved credentials out of every version that is text: the one reason for which a snapshot gets other bytes. */
-  async scrubSnapshots(owner: string): Promise<void> {
-    const { rows } = await this.#store.query<Pick<Artifact, 'id' | 'mime'>>(
-      `select id, mime from artifacts where owner = $1 and kind = 'file'`,
-      [owner],
-    )
-    for (const { id } of rows.filter(({ mime }) => mayBeText(mime))) {
-      await this.#turns.run(id, async () => {
-        for (const version of await this.#versions(id, '')) await this.#scrubVersion(owner, id, version)
-      })
-    }
-  }
-
-  /** The row comes first: after a kill the file still holds the credential, and the next scrub makes the two agree. */
-  async #scrubVersion(owner: string, id: string, { version }: ArtifactVersion): Promise<void> {
-    const bytes = await this.#snapshots.unchecked(id, version)
-    const clean = bytes && this.#withoutCredentials(owner, bytes)
-    if (!bytes || !clean || clean === bytes) return
-    // A damaged snapshot must not become a sound one.
-    await this.#store.query(
-      'update artifact_versions set sha256 = $4, size = $5 where artifact_id = $1 and version = $2 and sha256 = $3',
-      [id, version, sha256Hex(bytes), sha256Hex(clean), clean.length],
-    )
-    await this.#snapshots.rewrite(id, version, clean)
-  }
-
-  #withoutCredentials(owner: string, bytes: Buffer): Buffer {
-    return sanitizeBytes(bytes, (value) => this.#store.cleanRecord(owner, value))
-  }
-
   async #snapshot(owner: string, id: string, given: Shown, context: ArtifactContext): Promise<Presented> {
-    const shown = this.#store.cleanRecord(owner, { ...given })
-    if (mayBeText(given.mime)) shown.bytes = this.#withoutCredentials(owner, given.bytes)
+    // The bytes stay as they are: without its keys, a configuration is of no use to whoever saves it from its card.
+    const shown = this.#store.cleanRecord(owner, given)
     const sha256 = sha256Hex(shown.bytes)
     const [newest] = await this.#versions(id, 'order by version desc limit 1')
     const added = newest?.sha256 !== sha256

@@ -36,8 +36,3 @@ export function mimeOf(path: string): string {
   const extension = extname(path).toLowerCase()
   return EXTENSIONS.find(([, extensions]) => extensions.includes(extension))?.[0] ?? 'application/octet-stream'
 }
-
-/** A PDF isn't text: one may be all ASCII, but it counts its own bytes. */
-export function mayBeText(mime: string): boolean {
-  return mime.startsWith('text/') || ['application/json', 'image/svg+xml', 'application/octet-stream'].includes(mime)
-}

@@ -1,6 +1,6 @@
 /** The bytes of every version, in `<dataDir>/artifacts/<id>/v<version>`. None is handed out unless its hash is right. */
 import { createHash } from 'node:crypto'
-import { type FileHandle, mkdir, open, readFile, rm } from 'node:fs/promises'
+import { type FileHandle, mkdir, open, rm } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { unlessMissing } from '#core/util/error-code.ts'
 import { replaceFile } from '#core/util/private-file.ts'
@@ -27,16 +27,6 @@ export class Snapshots {
     this.#verified.delete(path)
     await mkdir(dirname(path), { recursive: true, mode: 0o700 })
     await replaceFile(path, bytes)
-  }
-
-  /** Unlike `write`, it doesn't bring back a folder that has gone with its agent. */
-  async rewrite(id: string, version: number, bytes: Uint8Array): Promise<void> {
-    await unlessMissing(replaceFile(this.#path(id, version), bytes))
-  }
-
-  /** What the file holds, right or wrong. Never hand it out. */
-  unchecked(id: string, version: number): Promise<Buffer | undefined> {
-    return unlessMissing(readFile(this.#path(id, version)))
   }
 
   /** Fails with an `ArtifactDamagedError` when the file is missing or has other bytes than were recorded. */

@@ -7,19 +7,13 @@ import type { Sanitize } from './scrub.ts'
 
 const CHUNK_BYTES = 1024 * 1024
 
-/** The bytes with references in place of credentials. Those that hold none, or aren't text, are returned themselves. */
-export function sanitizeBytes(bytes: Buffer, sanitize: Sanitize): Buffer {
-  if (!isUtf8(bytes) || bytes.includes(0)) return bytes
-  const text = bytes.toString()
-  const clean = sanitize(text)
-  return clean === text ? bytes : Buffer.from(clean)
-}
-
-/** For a file that nobody writes meanwhile. A missing one holds nothing. */
+/** For a file that nobody writes meanwhile. A missing one holds nothing, and one that isn't text is left as it is. */
 export async function scrubTextFile(path: string, sanitize: Sanitize): Promise<void> {
   const bytes = await unlessMissing(readFile(path))
-  const clean = bytes && sanitizeBytes(bytes, sanitize)
-  if (clean && clean !== bytes) await replaceFile(path, clean)
+  if (!bytes || !isUtf8(bytes) || bytes.includes(0)) return
+  const text = bytes.toString()
+  const clean = sanitize(text)
+  if (clean !== text) await replaceFile(path, clean)
 }
 
 /** Overwrites these texts with asterisks where they stand, so that a program may go on appending and a reader keep its place. */

@@ -345,6 +345,9 @@ test('a remote service that can’t be reached is installed, and the model learn
   const unconnected = { connectionError: expect.stringContaining('request_connection') }
   expect(await install(signsIn.url)).toMatchObject(unconnected)
   const [candidate] = await inspect(signsIn.url)
+  const { id } = (await extensions.list(owner)).find(({ source }) => source === signsIn.origin) ?? {}
+  expect(await use('set_extension_enabled', { id, enabled: false })).toMatchObject({ connectionError: undefined })
+  expect(await use('set_extension_enabled', { id, enabled: true })).toMatchObject({ enabled: true, ...unconnected })
   expect(await extensions.unconnected(owner, ['notion', installationId(candidate?.id ?? '')])).toEqual(unconnected)
   expect(await extensions.unconnected(owner, ['notion'])).toBeUndefined()
 })

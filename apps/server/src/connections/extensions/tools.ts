@@ -87,9 +87,10 @@ export function extensionTools(extensions: Extensions, context: ExtensionToolCon
     tool('import_extensions', noParameters, async () => ({ candidates: await extensions.importLocal(owner, signal) })),
     tool('list_extensions', noParameters, async () => ({ extensions: await extensions.list(owner) })),
     tool('read_skill_file', fileParameters, ({ id, path }) => extensions.readSkillFile(owner, extensionIdOf(id), path)),
-    tool('set_extension_enabled', switchParameters, ({ id, enabled }) =>
-      extensions.enabled(owner, extensionIdOf(id), enabled),
-    ),
+    tool('set_extension_enabled', switchParameters, async ({ id, enabled }) => {
+      const extension = await extensions.enabled(owner, extensionIdOf(id), enabled)
+      return { ...extension, connectionError: await extensions.connectionError(extension) }
+    }),
     tool('remove_extension', idParameters, async ({ id }) => {
       const removed = await extensions.remove(owner, extensionIdOf(id))
       return removed ? { removed } : { removed, message: NOTHING_REMOVED }

@@ -79,6 +79,7 @@ export async function createApp(db: Store, config: ServerConfig, host: HostOptio
   // What a kill has cut short.
   await scrubber.finishInterrupted(DEFAULT_OWNER).catch((error) => backgroundFailure('credential scrub', error))
   await system.agents.finishRemovals()
+  await finishChatRemovals(system).catch((error) => backgroundFailure('chat removal', error))
 
   return {
     ...system,
@@ -120,4 +121,10 @@ export async function createApp(db: Store, config: ServerConfig, host: HostOptio
       await system.desktop.close()
     },
   }
+}
+
+/** A kill may come between a chat's deletion and what goes with it. */
+async function finishChatRemovals({ classmates, connections, threads }: System): Promise<void> {
+  await classmates.finishRemovals()
+  await connections.cards.cancelForDeletedChats((threadId) => threads.findThread(threadId) !== undefined)
 }

@@ -61,7 +61,7 @@ export async function classroom(
   const enqueue = vi.fn<ResultQueue['enqueue']>(async () => {})
   const classmates = await Classmates.create({
     ...{ store, threads, runner, agents, actions, makeAgent, events: bus, proactive: { enqueue } },
-    connectionCards: { awaitedIn: async () => [], cancelForThread: async () => {} },
+    connectionCards: { awaitedIn: async () => [], cancelForThread: async () => {}, cancelForChat: async () => {} },
     ...options,
   })
 

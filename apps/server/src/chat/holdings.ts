@@ -7,7 +7,7 @@ import { CODEX_COMMANDS } from './codex/commands.ts'
 import type { CodexRuntime } from './codex/runtime.ts'
 
 interface Holders {
-  classmates: Pick<Classmates, 'stopSent'>
+  classmates: Pick<Classmates, 'removeSent'>
   codex: Pick<CodexRuntime, 'clients'>
 }
 
@@ -26,7 +26,7 @@ export function chatHoldings({ classmates, codex }: Holders): Holdings {
     },
     async release({ owner, threadIds }) {
       // Nobody could see what they ask for, or hear their results.
-      await Promise.all(threadIds.map((threadId) => classmates.stopSent(owner, threadId)))
+      await Promise.all(threadIds.map((threadId) => classmates.removeSent(owner, threadId)))
       // Those of its threads are among them. Another thread's next turn starts a new one.
       codex.clients.discardUnused()
     },

@@ -10,6 +10,12 @@ import { type ThreadRouteServices, threadRoutes } from './routes.ts'
 const agentId = 'default'
 const notFound = { status: 404, body: { error: zhCN.threads.notFound, code: 'OV-THREAD-404' } }
 
+const classmates: ThreadRouteServices['classmates'] = {
+  stopSent: async () => ({ stopped: 0 }),
+  removeSent: async () => {},
+  shown: async (_owner, _threadId, messages) => messages,
+}
+
 /** The thread "t" has had one turn, and is named "Hi". */
 async function setUp(more: Partial<ThreadRouteServices> = {}) {
   const chat = await threadRunner()
@@ -18,7 +24,7 @@ async function setUp(more: Partial<ThreadRouteServices> = {}) {
     .done
   const routes = threadRoutes({
     ...chat,
-    classmates: { stopSent: async () => ({ stopped: 0 }), shown: async (_owner, _threadId, messages) => messages },
+    classmates,
     connections: { cancelForThread: async () => {}, cancelForChat: async () => {} },
     ...more,
   })
@@ -77,21 +83,21 @@ test('an empty patch, another agent and another owner change nothing', async () 
 })
 
 test('a thread is deleted only while it is not replying, and with it ends what it has handed on', async () => {
-  const stopSent = vi.fn(async () => ({ stopped: 1 }))
-  const { call, start, runner, contents } = await setUp({ classmates: { stopSent, shown: async () => [] } })
+  const removeSent = vi.fn(async () => {})
+  const { call, start, runner, contents } = await setUp({ classmates: { ...classmates, removeSent } })
   start('More', untilStopped([]))
   expect(await call('DELETE', '/threads/t')).toMatchObject({ status: 409, body: { code: 'OV-THREAD-409' } })
-  expect(stopSent).not.toHaveBeenCalled()
+  expect(removeSent).not.toHaveBeenCalled()
   await runner.stop({ owner: DEFAULT_OWNER, threadId: 't' })
   expect((await call('DELETE', '/threads/t')).body).toEqual({ threadId: 't', deleted: true })
-  expect(stopSent.mock.calls).toEqual([[DEFAULT_OWNER, 't']])
+  expect(removeSent.mock.calls).toEqual([[DEFAULT_OWNER, 't']])
   expect(await contents()).toEqual([])
 })
 
 test('messages come in their wire form, with the steps of hand-offs', async () => {
   const step = { id: 'step', role: 'assistant', content: 'Bo looks' } as const
   const { call, runner } = await setUp({
-    classmates: { stopSent: async () => ({ stopped: 0 }), shown: async (_owner, _id, messages) => [...messages, step] },
+    classmates: { ...classmates, shown: async (_owner, _id, messages) => [...messages, step] },
   })
   await runner.appendAssistantMessage(DEFAULT_OWNER, 't', 'Done', { kind: 'delivery', source: 'task', taskIds: ['k'] })
 
@@ -121,7 +127,7 @@ test.each([
 })
 
 test.each<[Partial<ThreadRouteServices>, number, object]>([
-  [{ classmates: { stopSent: async () => ({ stopped: 2 }), shown: async () => [] } }, 200, { stopped: 2 }],
+  [{ classmates: { ...classmates, stopSent: async () => ({ stopped: 2 }) } }, 200, { stopped: 2 }],
   [
     { connections: { cancelForThread: () => Promise.reject(new AppError('no', 403)), cancelForChat: async () => {} } },
     403,

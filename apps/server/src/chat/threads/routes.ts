@@ -25,6 +25,8 @@ export interface ThreadRouteServices {
   classmates: {
     /** Stops the hand-offs that the thread has started. */
     stopSent(owner: string, threadId: string): Promise<{ stopped: number }>
+    /** Also deletes the hidden threads in which they were done. */
+    removeSent(owner: string, threadId: string): Promise<void>
     /** The messages with the steps of their hand-offs among them. */
     shown(owner: string, threadId: string, messages: ChatMessage[]): Promise<ChatMessage[]>
   }
@@ -86,7 +88,7 @@ export function threadRoutes({ threads, runner, classmates, connections }: Threa
       const [owner, threadId] = [c.var.owner, c.req.param('id')]
       if (!(await runner.deleteThread(owner, threadId))) throw new ThreadNotFoundError()
       await connections.cancelForChat(owner, threadId)
-      await classmates.stopSent(owner, threadId)
+      await classmates.removeSent(owner, threadId)
       return c.json({ threadId, deleted: true })
     })
     .post('/:id/stop-sent', async (c) => {

@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
-import { DEFAULT_OWNER as OWNER } from '#core/identity.ts'
+import { DEFAULT_AGENT, DEFAULT_OWNER as OWNER } from '#core/identity.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { commandProposal } from '../../../../test/actions.ts'
 import {
@@ -395,6 +395,42 @@ describe('a stop', () => {
     const steer = { runId: (await room.record()).id, message: '听我的', key: 'k' }
     expect(await room.classmates.steer('stranger', PARENT, steer)).toMatchObject({ error: zhCN.agents.notHandedOn })
     expect(await room.atRest()).toBe('running')
+  })
+})
+
+describe('with a deleted chat', () => {
+  /** The receiver has answered, and has handed on a part itself. Another chat's hand-off has its thread too. */
+  async function handedOn() {
+    const room = await classroom([saying('九点'), saying('三号口')])
+    const { threadId } = await room.send()
+    await room.outcome()
+    const part = { agentId: DEFAULT_AGENT, message: '查登机口', key: 'part' }
+    await room.classmates.dispatch(OWNER, { threadId, agentId: RECEIVER }, part)
+    await until(() => room.classmates.running(OWNER, RECEIVER).length === 0)
+    await room.threads.ensureThread({ id: 'other', owner: OWNER, agentId: RECEIVER })
+    const left = async () => (await room.store.query<{ id: string }>('select id from threads')).rows.map(({ id }) => id)
+    expect(await left()).toHaveLength(4)
+    await room.runner.deleteThread(OWNER, PARENT.threadId)
+    return { room, threadId, left }
+  }
+
+  test('go the hidden threads of its hand-offs, and those begun from these', async () => {
+    const { room, left } = await handedOn()
+    await room.classmates.removeSent(OWNER, PARENT.threadId)
+    expect(await left()).toEqual(['other'])
+  })
+
+  test('go at the next start those that were busy, or that a kill has left', async () => {
+    const { room, threadId, left } = await handedOn()
+    const busy = untilStopped([])
+    room.start('还有吗', busy, { threadId, agentId: RECEIVER })
+    await busy.spoke
+    await room.classmates.removeSent(OWNER, PARENT.threadId)
+    expect(await left()).toHaveLength(3)
+
+    const next = await restart(room, [], { worker: false })
+    await next.classmates.finishRemovals()
+    expect(await left()).toEqual(['other'])
   })
 })
 

@@ -10,6 +10,8 @@ import { sha256Hex } from '#core/util/hash.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type ChatMessage, isFromUser } from '../../messages/types.ts'
+import { ThreadBusyError } from '../../threads/errors.ts'
+import type { Threads } from '../../threads/store.ts'
 import type { PgliteAgentRunner } from '../../turns/runner.ts'
 import type { AgentProfile } from '../profile.ts'
 import type { Agents } from '../registry.ts'
@@ -23,7 +25,8 @@ export * from './types.ts'
 export type ClassmatesOptions = HandOffServices &
   DisplayServices & {
     store: Pick<Store, 'insertIfAbsent' | 'scan' | 'cleanRecord'>
-    runner: Pick<PgliteAgentRunner, 'onStep' | 'showWith'>
+    runner: Pick<PgliteAgentRunner, 'onStep' | 'showWith' | 'deleteThread'>
+    threads: Pick<Threads, 'findThread'>
     agents: Pick<Agents, 'list'>
     /** The one that the runner and the action service publish to. */
     events: EventBus
@@ -118,6 +121,33 @@ export class Classmates {
     const sent = this.#runningOf(owner).filter(({ run }) => run.parentThreadId === parentThreadId)
     const stopped = await Promise.all(sent.map((handOff) => handOff.stop()))
     return { stopped: stopped.filter(Boolean).length }
+  }
+
+  /**
+   * For a deleted thread: the hidden threads of its hand-offs go too, and those begun from these. One that is busy even now
+   * is left to the next start.
+   */
+  async removeSent(owner: string, parentThreadId: string): Promise<void> {
+    const { runner, connectionCards } = this.#options
+    await this.stopSent(owner, parentThreadId)
+    for (const { threadId } of [...this.#runs.values()].filter((run) => run.parentThreadId === parentThreadId)) {
+      const removed = await runner.deleteThread(owner, threadId).catch((error) => {
+        if (!(error instanceof ThreadBusyError)) throw error
+        return false
+      })
+      if (!removed) continue
+      await connectionCards.cancelForChat(owner, threadId)
+      await this.removeSent(owner, threadId)
+    }
+  }
+
+  /** `removeSent` for whatever a kill has left of it. Before any turn begins. */
+  async finishRemovals(): Promise<void> {
+    const { threads } = this.#options
+    for (const { threadId, parentThreadId } of this.#runs.values()) {
+      const hidden = threads.findThread(threadId)
+      if (hidden && !threads.findThread(parentThreadId)) await this.removeSent(hidden.owner, parentThreadId)
+    }
   }
 
   /** What an agent has handed on and is waiting for: in which of its threads, and to whom. */

@@ -55,4 +55,6 @@ export type ConnectionWait = 'waiting' | 'connected' | 'cancelled'
 export interface ThreadConnectionCards {
   awaitedIn(owner: string, threadId: string): Promise<ConnectionWait[]>
   cancelForThread(owner: string, threadId: string): Promise<void>
+  /** For a deleted thread: with the keys that were pasted, and without the cards of its tasks. */
+  cancelForChat(owner: string, threadId: string): Promise<void>
 }

@@ -4,6 +4,7 @@ import { labelledReferenceTo, referenceTo } from '#core/secrets/notation.ts'
 import { CHAT_TURN, pasted, testConnections } from '../../../../test/connections.ts'
 import { remoteServer } from '../../../../test/mcp-servers.ts'
 import { definitionOf } from '../service/definitions.ts'
+import type { ConnectionCards } from './cards.ts'
 import { EXTENSION_CANDIDATES, installationId } from './installations.ts'
 import { CONNECTION_CARDS, type ConnectionCard } from './types.ts'
 
@@ -57,12 +58,15 @@ test('a card for a connected service needs no resume, and a stop cancels only th
   await expect(cards.cancel(owner, 'missing')).rejects.toMatchObject({ status: 404 })
 })
 
-test('with a chat go its own cards and the keys pasted for them, not those of its tasks', async () => {
+test.each<[string, (cards: ConnectionCards) => Promise<void>]>([
+  ['a chat', (cards) => cards.cancelForChat(owner, 't')],
+  ['a chat whose deletion was cut off', (cards) => cards.cancelForDeletedChats((threadId) => threadId !== 't')],
+])('with %s go its own cards and the keys pasted for them, not those of its tasks', async (_, cancel) => {
   const { cards, stored, secrets } = await setUp()
   const task = await cards.request({ ...CHAT_TURN, taskId: 'k', userMessageId: 'task:k' }, ['amap'], '查')
   const configuration = pasted({ tool: { command: 'true', env: { API_KEY: 'pasted-key' } } })
   const own = await cards.request(CHAT_TURN, ['custom'], '连接', undefined, { configuration })
-  await cards.cancelForChat(owner, 't')
+  await cancel(cards)
   expect([await stored(own.id), await stored(task.id)]).toMatchObject([{ state: 'cancelled' }, { state: 'waiting' }])
   expect(await secrets.list(owner)).toEqual([])
 })

@@ -304,6 +304,15 @@ export class ConnectionCards {
     await this.#cancelAll(cards.filter((card) => card.threadId === threadId && !card.taskId))
   }
 
+  /** `cancelForChat` for the chats before whose cards a kill came. */
+  async cancelForDeletedChats(isThere: (threadId: string) => boolean): Promise<void> {
+    const cards = await this.#store.list(this.#options.owner, CONNECTION_CARDS)
+    const isLeft = ({ state, configurationReady }: ConnectionCard) => state !== 'cancelled' || configurationReady
+    await this.#cancelAll(
+      cards.filter((card) => card.threadId && !card.taskId && !isThere(card.threadId) && isLeft(card)),
+    )
+  }
+
   /** The agent is deleted. */
   async cancelForAgent(owner: string, agentId: string): Promise<void> {
     await this.#cancelAll(await this.#store.listByAgent(owner, CONNECTION_CARDS, agentId))

@@ -6,20 +6,19 @@ import { fileOrName, shownForm } from '#chat/engine/conversation/tools/pdf.ts'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import { joined, noteOn, noteOnHidden, refuseGaps, withoutGaps } from '#chat/engine/written-back.ts'
 import { AppError } from '#core/errors.ts'
-import { maskText } from '#core/log/index.ts'
 import { head } from '#core/util/text.ts'
 import { localTimeZone } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { computerCommandSchema } from '../commands.ts'
 import { computerPathSchema, computerWriteSchema, pdfImportSchema } from '../schemas.ts'
 import type { ComputerSnapshot } from '../service.ts'
+import { noteOnLost, refuseLostEnd } from './lost-text.ts'
 import { type Toolkit, withPicture } from './toolkit.ts'
 
 /** Files that only the user's own computer reads as text or shows. */
 const NO_TEXT = /\.(docx?|xlsx?|pptx?|od[tsp]|pdf|zip|png|jpe?g|webp|gif|heic)$/i
 const MAX_BRIEF_COMMANDS = 10
 const MAX_BRIEF_LENGTH = 200
-const MAX_QUOTED = 4000
 
 export const NO_PARAMETERS = z.object({})
 export const longPath = z.string().trim().min(1).max(4096)
@@ -155,8 +154,9 @@ export function plainFileTools(
         const original = async () => joined(await presentText(kit, path), replacedTexts.get(place))
         const { text, note } = await withoutGaps(given, original, instead)
         const replaced = await replacedText(kit, path)
+        refuseLostEnd(replaced, text, isHost ? '改几处用 edit_file，其他改法用命令。' : '请用命令来改。')
         const written = await computer.write(owner, path, text)
-        const lost = noteOnReplaced(replaced, text)
+        const lost = noteOnLost(replaced, text)
         if (lost) replacedTexts.set(place, replaced)
         const onTheirMac = isHost ? [noteOnTable(path, text), zhCN.artifacts.writtenHint(written.path)] : []
         const message = joined(note, ...onTheirMac, lost)
@@ -170,14 +170,6 @@ export function plainFileTools(
       execute: ({ path }) => computer.mkdir(owner, path),
     }),
   ]
-}
-
-/** Asked to add a line to a list that it hasn't read, a model writes that line alone. */
-function noteOnReplaced(replaced: string, text: string): string | false {
-  const linesOf = (whole: string) => whole.split('\n').flatMap((line) => line.trim() || [])
-  const [before, after] = [linesOf(replaced), new Set(linesOf(text))]
-  if (before.length === 0 || before.some((line) => after.has(line))) return false
-  return `文件里原来的内容都换掉了。用户只是要加上一些，就把原来的也写回去；本来就要重写，就不用管。原来是：\n${head(maskText(replaced), MAX_QUOTED)}`
 }
 
 /** Excel takes such a file for one in the system's old encoding, and shows the user gibberish. */

@@ -95,6 +95,13 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     expect(text('密码.txt')).toBe(`${list}网银\n`)
   })
 
+  test('a long list whose end was cut off when it was read stays as it is', async () => {
+    const list = Array.from({ length: 6000 }, (_, at) => `客人 ${at}`).join('\n')
+    const { call, text } = await mac({ '客人.txt': list })
+    const answer = await call('write_computer_file', { path: '~/客人.txt', text: list.slice(0, 40_000) })
+    expect([answer.error, text('客人.txt')]).toEqual([expect.stringContaining('edit_file'), list])
+  })
+
   test('a PDF of the library never takes the place of another file', async () => {
     const { call, put, text } = await mac()
     put('1月/发票.pdf', Buffer.from(await createSamplePdf()))
@@ -313,6 +320,20 @@ test('a task is told that nothing it presents has a card in the conversation', a
   expect(await call('present_content', { kind: 'markdown', title: '行程', content: '周六' })).toMatchObject({
     message: `已展示「行程」。${zhCN.artifacts.noCardFromTask}`,
   })
+})
+
+test('a document that comes back without its rest is told of, and a translation isn’t', async () => {
+  const { call } = toolsOver(await scriptedComputer())
+  const show = (title: string, content: string) => call('present_content', { kind: 'markdown', title, content })
+  const days = Array.from({ length: 20 }, (_, day) => `第 ${day + 1} 天：上午看老城，下午去海边，晚上住旅馆`)
+  await show('行程', days.join('\n'))
+  expect(await show('行程', `${days[0]}（其余不变）`)).toMatchObject({
+    message: expect.stringContaining('把全文再展示一次'),
+  })
+  expect(await show('行程', days.join('\n'))).toMatchObject({ message: '已展示「行程」（第 3 版）。' })
+
+  await show('通知', 'The pool is closed for repairs until Friday evening.')
+  expect(await show('通知', '泳池维修，周五晚上前关闭。')).toMatchObject({ message: '已展示「通知」（第 2 版）。' })
 })
 
 test('whether the computer is on is told without what all chats have printed there', async () => {

@@ -3,12 +3,8 @@ import { emptyStore } from '../../../test/database.ts'
 import { howeverWritten } from './pattern.ts'
 
 test.each([
-  ['ct', 'subject, fact', false],
   ['ct', '做了CT，没事', true],
-  ['ct', String.raw`{"text":"报告：\nCT 正常"}`, true],
-  ['mac', 'MacBook', true],
-  ['mac', 'iMac', false],
-  ['book', 'MacBook', true],
+  ['sql', 'MySQL', true],
   ['1月30日', '1 月 30 日', true],
   ['élan', 'ÉLAN', true],
 ])('%j is in %j: %s', async (word, text, isThere) => {

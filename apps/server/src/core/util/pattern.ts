@@ -6,16 +6,12 @@ export function escapePattern(text: string): string {
 /** Where some put a space and others none: "1 月 30 日" is the same day as "1月30日". */
 const SEAM = /(?<=\p{Script=Han})(?=[a-z\d])|(?<=[a-z\d])(?=\p{Script=Han})/u
 
-/** Keeps "ct" from being found in "subject". In JSON, the letter before it may belong to an escaped line break. */
-const BEGINS_WORD = '(?:(?<![a-z])|(?<=\\\\[bfnrt]))'
-
 /**
  * As `escapePattern`, for a lowercase word that is to be found however it is written, by PostgreSQL with `~*` or here
  * with `iu`. A database whose locale is "C" knows the cases of ASCII letters only, so the others are spelled out.
  */
 export function howeverWritten(word: string): string {
-  const pattern = word.split(SEAM).map(inAnyCase).join('\\s?')
-  return /^[a-z]{1,3}$/.test(word) ? BEGINS_WORD + pattern : pattern
+  return word.split(SEAM).map(inAnyCase).join('\\s?')
 }
 
 function inAnyCase(text: string): string {

@@ -219,7 +219,7 @@ export class Artifacts {
 
     const artifact = await this.get(owner, id)
     this.#announce(owner, artifact)
-    return { artifact, version: await this.#version(artifact), added }
+    return { artifact, version: await this.#version(artifact), added, previous: newest }
   }
 
   async #touch(id: string, newest: ArtifactVersion, { bytes, source }: Shown, { taskId }: ArtifactContext) {

@@ -41,6 +41,8 @@ export interface Presented {
   version: ArtifactVersion
   /** False when the bytes were those of the newest version. */
   added: boolean
+  /** The version that was the newest until now. */
+  previous?: ArtifactVersion
 }
 
 export type ContentKind = 'web' | 'svg' | 'mermaid' | 'markdown' | 'code'

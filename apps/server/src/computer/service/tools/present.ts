@@ -22,6 +22,9 @@ const contentSchema = z.object({
     .optional(),
 })
 
+const MUCH_SHORTER =
+  '这一版不到上一版的一半长。用户只是要改其中一部分，就用同样的 title 把全文再展示一次；本来就要缩短或重写，就不用管。'
+
 export function presentFileTool({ computer, artifacts, owner, origin }: Toolkit): ToolDefinition {
   return defineTool({
     name: 'present_file',
@@ -50,7 +53,9 @@ export function presentContentTool({ computer, artifacts, owner, origin }: Toolk
       // Nobody can open a file that lies in a container.
       const instead = computer.provider.name === 'host' ? texts.openAsFile : ''
       const lacks = kind === 'web' && lacksOf(text, instead)
-      return answerOf(presented, texts.presentedContent, [lacks, origin.taskId && texts.noCardFromTask])
+      // Another run of the same routine has written another report.
+      const shrunk = !origin.routineId && isMuchShorter(presented) && MUCH_SHORTER
+      return answerOf(presented, texts.presentedContent, [lacks, shrunk, origin.taskId && texts.noCardFromTask])
     },
   })
 }
@@ -62,6 +67,11 @@ function answerOf(
 ) {
   const words = [message(artifact.title, version), ...remarks.filter(Boolean)].join('')
   return { artifactId: artifact.id, version, unchanged: !added, message: words }
+}
+
+/** Asked to change one day of an itinerary, a model shows that day alone. Bytes count, since Chinese needs fewer characters. */
+function isMuchShorter({ version, previous }: Presented): boolean {
+  return previous !== undefined && version.size < previous.size / 2
 }
 
 /** What a card can't give this page, followed by what can be done about it. */

@@ -63,6 +63,14 @@ test('an attempt counts once however often it is reported, and there is no cost 
   expect(await usage.calls('ann', { runId: 'other' })).toEqual([])
 })
 
+test('what a call has read from the cache counts in full and costs a tenth', async () => {
+  const usage = new Usage(await emptyStore())
+  const cached = row({ rawUsage: { cache_read_input_tokens: 1000 }, promptTokens: 1010, completionTokens: 5 })
+  await usage.record('ann', run({ modelCalls: [cached] }))
+  await usage.record('ann', run({ modelCalls: [row({ modelCallId: 'd', promptTokens: 10, completionTokens: 5 })] }))
+  expect((await usage.since('ann', EVER)).totals).toMatchObject({ promptTokens: 1020, costEstimate: 140 })
+})
+
 test('a run without call rows is recorded once, and no other owner can add to it', async () => {
   const usage = new Usage(await emptyStore())
   await usage.record('ann', run({ promptTokens: 1.5, completionTokens: 2 }))

@@ -98,7 +98,8 @@ export class Usage {
         if (previous) count(tally, previous, -1)
         count(tally, stored, 1)
       }
-      const cost = tally.unknownCalls === 0 ? costOf(tally, usage.pricePerMTokens) : null
+      const price = tally.unknownCalls === 0 ? usage.pricePerMTokens : undefined
+      const cost = price ? costOf(await withCacheDiscount(query, owner, usage.runId, tally), price) : null
       await query(
         `update run_usage set prompt_tokens = $2, completion_tokens = $3, unknown_calls = $4, cost_estimate = $5
          where id = $1`,
@@ -171,6 +172,21 @@ function whole(tokens: number): number {
 
 function costOf({ promptTokens, completionTokens }: TokenCounts, price: RunUsage['pricePerMTokens']): number | null {
   return price ? (promptTokens * price.in + completionTokens * price.out) / 1_000_000 : null
+}
+
+/** What Anthropic reads from its cache costs a tenth. */
+async function withCacheDiscount(
+  query: Query,
+  owner: string,
+  runId: string,
+  tokens: TokenCounts,
+): Promise<TokenCounts> {
+  const { rows } = await query<{ cached: number }>(
+    `select coalesce(sum((data->'rawUsage'->>'cache_read_input_tokens')::numeric), 0)::float8 cached
+     from records where owner = $1 and kind = '${MODEL_CALL_USAGE}' and data->>'runId' = $2`,
+    [owner, runId],
+  )
+  return { ...tokens, promptTokens: Math.max(0, tokens.promptTokens - 0.9 * (rows[0]?.cached ?? 0)) }
 }
 
 async function insertRun(query: Query, owner: string, run: RunIdentity, tokens: TokenCounts, cost: number | null) {

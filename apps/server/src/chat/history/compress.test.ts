@@ -9,7 +9,7 @@ import { type FoldingCollaborators, FoldingHistory, type FoldRequest, type Summa
 import { providerHistoryTokens } from './measure.ts'
 import { summarize } from './summarize.ts'
 
-const { record, lost, oldScreenshot, resultCut } = zhCN.history
+const { record, leftOut, lost, oldScreenshot, resultCut } = zhCN.history
 
 function model(contextTokens: number): ResolvedModel {
   const profile = { kind: 'openai-compatible' as const, apiKeyRef: '', model: 'm', vision: true, thinking: false }
@@ -195,8 +195,8 @@ test('a brief turn begins with the newest turns, and nothing is summarised for i
     history.prepare({ ...request, chat, messages: [...turns(0, until), notice], brief: true })
   expect((await brief(20)).messages).toEqual(withRecord([...turns(2, 20), notice], '旧'))
   // 26 turns of 300 tokens are the most that fit.
-  expect((await brief(60)).messages).toEqual(withRecord([...turns(34, 60), notice], `旧\n${lost}`))
-  expect((await brief(60, model(4000))).messages).toEqual(withRecord([...turns(55, 60), notice], `旧\n${lost}`))
+  expect((await brief(60)).messages).toEqual(withRecord([...turns(34, 60), notice], `旧\n${leftOut}`))
+  expect((await brief(60, model(4000))).messages).toEqual(withRecord([...turns(55, 60), notice], `旧\n${leftOut}`))
   expect([saved.length, prompts]).toEqual([1, []])
 })
 

@@ -203,7 +203,7 @@ function unanswered(folded: ChatMessage[], kept: ChatMessage[], { userMessageId 
 function newestTurns(messages: ChatMessage[], previous: string | null, tokens: number): PreparedHistory {
   const cuts = [0, ...cutsBetweenTurns(messages)]
   const cut = earliestCut(messages.slice(0, cuts.at(-1)), cuts, tokens)
-  const summary = cut > 0 ? withLossNote(previous) : previous
+  const summary = cut > 0 ? withNote(previous, zhCN.history.leftOut) : previous
   return { messages: withRecord(messages.slice(cut), summary), summary }
 }
 
@@ -223,7 +223,11 @@ function withinWindow(request: FoldRequest, kept: ChatMessage[], state: FoldStat
 }
 
 function withLossNote(summary: string | null): string {
-  return summary ? `${summary}\n${zhCN.history.lost}` : zhCN.history.lost
+  return withNote(summary, zhCN.history.lost)
+}
+
+function withNote(summary: string | null, note: string): string {
+  return summary ? `${summary}\n${note}` : note
 }
 
 function logFold(

@@ -49,6 +49,7 @@ export const history = {
   /** Pieces of `recordEnd`. Summary lines holding one are dropped, so that no summary can end its record early. */
   recordEndMarks: ['以下是之后的原话', '【记录结束'],
   lost: `（较早的一段对话这次没能写成摘要，已经略去。那些原话${canBeFound}）`,
+  leftOut: `（更早的对话这里略去了。那些原话${canBeFound}）`,
   canBeFound,
   /** Stands in place of `canBeFound` for a background task, whose steps are in no conversation. */
   isGone: '都不在了：还要用，就重新读原来的文件、邮件或网页。每读完一份，马上把要用的数字和结论写进正文。',

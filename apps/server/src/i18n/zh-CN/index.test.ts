@@ -109,7 +109,7 @@ describe('texts that other code or other texts rely on', () => {
     for (const mark of history.recordEndMarks) {
       expect(end).toContain(mark)
       expect(header).not.toContain(mark)
-      expect(history.lost).not.toContain(mark)
+      for (const note of [history.lost, history.leftOut]) expect(note).not.toContain(mark)
     }
   })
 

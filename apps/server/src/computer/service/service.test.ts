@@ -244,12 +244,12 @@ test('file requests are bounded on their way there and back', async () => {
   expect(await computer.pdfBytes('o', '/workspace/./a.pdf')).toEqual({ name: 'a.pdf', bytes: Buffer.from('%PDF-') })
   expect(file).toHaveBeenCalledWith('{"operation":"read_pdf","path":"/workspace/a.pdf"}', 23, 15_728_640)
 
-  const [inGbk, program] = ['53656520967c', 'ff00'].map((hex) => Buffer.from(hex, 'hex').toString('base64'))
+  const [inGbk, program] = ['53656520d566c3f7', 'ff00'].map((hex) => Buffer.from(hex, 'hex').toString('base64'))
   file.mockResolvedValueOnce(commandResult({ exitCode: 0, stdout: `{"path":"/workspace/a","base64":"${inGbk}"}` }))
   expect(await computer.read('o', '/workspace/a')).toEqual({
     path: '/workspace/a',
     message: zhCN.computerHost.otherEncoding('/workspace/a', 'gb18030'),
-    text: 'See 東',
+    text: 'See 說明',
   })
   file.mockResolvedValueOnce(commandResult({ exitCode: 0, stdout: `{"path":"/workspace/a","base64":"${program}"}` }))
   await expect(computer.read('o', '/workspace/a')).rejects.toThrow(zhCN.computerHost.notText('/workspace/a'))

@@ -7,7 +7,7 @@ export type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'windows-1252' | 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what tells a program from a text.
 const NO_TEXT = /[\0-\x08\x0e-\x1f\x7f\x81\x8d\x8f\x90\x9d]/
 
-/** `undefined` for what is no text in any of them. The last two may be a wrong guess. */
+/** `undefined` for what is no text in any of them, or can't be told. The last two may be a wrong guess. */
 export function encodingOf(bytes: Uint8Array): TextEncoding | undefined {
   const mark = `${bytes[0]} ${bytes[1]}`
   if (mark === '255 254') return 'utf-16le'
@@ -15,7 +15,7 @@ export function encodingOf(bytes: Uint8Array): TextEncoding | undefined {
   if (isIn('utf-8', bytes)) return 'utf-8'
   const mayBeChinese = isIn('gb18030', bytes)
   if (isWestern(bytes, mayBeChinese ? ACCENT_IN_WORD : ACCENT)) return 'windows-1252'
-  return mayBeChinese ? 'gb18030' : undefined
+  return mayBeChinese && EVERYDAY_CHARACTER.test(Buffer.from(bytes).toString('latin1')) ? 'gb18030' : undefined
 }
 
 /** Accented letters mostly stand alone, among more plain ones; a Chinese character is two bytes. */
@@ -25,6 +25,9 @@ const ACCENT = /(?<![\x80-\xff])[\x80-\xff](?![\x80-\xff])/g
  * plain sign or letter.
  */
 const ACCENT_IN_WORD = /(?<=[A-Za-z])[\x80-\xff](?=[a-z])/g
+
+/** GB 18030 takes nearly all bytes for some character. The everyday ones come first in it, and a text has one of them. */
+const EVERYDAY_CHARACTER = /[\xb0-\xd7][\xa1-\xfe]/
 
 function isWestern(bytes: Uint8Array, accent: RegExp): boolean {
   const text = Buffer.from(bytes).toString('latin1')

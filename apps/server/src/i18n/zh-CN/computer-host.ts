@@ -46,7 +46,8 @@ export const computerHost = {
   tooManyEntries: '这个文件夹超过 1000 项，请换个更具体的位置。',
   notAFile: (path: string) => `「${path}」不是普通文件。`,
   tooLarge: (limitBytes: number) => `文件超过 ${Math.round(limitBytes / 1024)} KB 上限。`,
-  notText: (path: string) => `「${path}」不是文字文件，读不出来。`,
+  notText: (path: string) =>
+    `「${path}」读不出来：不是文字文件，或者认不出编码。是文字的话，用命令 iconv 转成 UTF-8 再读，先试 CP1252（西文）和 GB18030（中文）。`,
   otherEncoding: (path: string, encoding: string) =>
     `「${path}」不是 UTF-8，是按 ${encoding} 读出来的；如果有乱码，就是猜错了编码。用文件工具写回去会变成 UTF-8。`,
   notPdf: '请选择 PDF 文件。',

@@ -412,12 +412,18 @@ test.each([
   ['cd /workspace && libreoffice a.odt', 'refused'],
   ['cd /workspace && firefox-esr "https://a.example/?b&c"', 'refused'],
   ['soffice a.docx >/dev/null 2>&1', 'refused'],
+  ['google-chrome --no-sandbox https://a.example', 'refused'],
+  ['DISPLAY=:0 firefox\nls', 'refused'],
+  ['sudo -E /usr/bin/chromium a.html && sleep 3', 'refused'],
+  ['firefox --version; firefox', 'refused'],
   ['cd /workspace &&\nfirefox-esr a.pdf >/dev/null 2>&1 &', 'takes the screen'],
   ['(nohup google-chrome a.html >/dev/null 2>&1 &)', 'takes the screen'],
   ['cat > versions <<E\nfirefox 128\nE', 'runs'],
   ['soffice a.docx --headless --convert-to pdf', 'runs'],
   ['soffice --headless --convert-to pdf a.docx &', 'runs'],
   ['which chromium\nchromium --headless a', 'runs'],
+  ['google-chrome --version | head -1', 'runs'],
+  ['sudo apt-get install -y \\\nfirefox-esr', 'runs'],
   ['python3 -m http.server >/dev/null 2>&1 &', 'runs'],
 ])('on a remote desktop, "%s" %s', async (command, expected) => {
   const screen = desktop()

@@ -59,20 +59,29 @@ export function remoteTools(kit: Toolkit, desktop?: RemoteDesktop): ToolDefiniti
 }
 
 const GRAPHICAL = '(?:firefox(?:-esr)?|google-chrome(?:-stable)?|chromium|libreoffice|soffice)'
-const IN_FOREGROUND = new RegExp(`(?:^|[;&|(]\\s*)${GRAPHICAL}\\s+(?!-)[^\\n;&|]*(?:$|;)`, 'm')
 const IN_BACKGROUND = new RegExp(`\\b${GRAPHICAL}\\b[^\\n]*[^&\\n]&[\\s)]*$`, 'm')
-/** A text that only names such a program, or one that works without a window. */
-const WITHOUT_WINDOW = /<<|--headless|--convert-to/
+/** Its name may come behind a variable, another program that starts it, and its folder. */
+const OPENS_WINDOW = new RegExp(`^\\s*(?:(?:sudo|nohup|env|-\\S+|\\w+=\\S*)\\s+)*(?:\\S*/)?${GRAPHICAL}(?=\\s|$)`)
+const WITHOUT_WINDOW = /\s--?(?:headless|convert-to|version|help|screenshot|cat|print|createprofile|[hv](?=\s|$))/i
+/** What stands in such a text only names programs. */
+const HERE_DOCUMENT = '<<'
 
 /** The command would wait for the window until its time limit, which shuts the whole computer down. */
 function isHeldByWindow(command: string): boolean {
-  const bare = command.replace(/"[^"]*"|'[^']*'/g, '_').replace(/&>|>&/g, '>')
-  return IN_FOREGROUND.test(bare) && !WITHOUT_WINDOW.test(command)
+  if (command.includes(HERE_DOCUMENT)) return false
+  const bare = command
+    .replace(/"[^"]*"|'[^']*'/g, '_')
+    .replace(/&>|>&/g, '>')
+    .replaceAll('\\\n', ' ')
+  const programs = [...bare.matchAll(/([^;&|(\n]+)(&&|.|$)/gs)]
+  return programs.some(
+    ([, program = '', end]) => end !== '&' && OPENS_WINDOW.test(program) && !WITHOUT_WINDOW.test(program),
+  )
 }
 
 /** Whether it starts such a program in the background, as the prompt asks. */
 function opensWindow(command: string): boolean {
-  return IN_BACKGROUND.test(command) && !WITHOUT_WINDOW.test(command)
+  return IN_BACKGROUND.test(command) && !command.includes(HERE_DOCUMENT) && !WITHOUT_WINDOW.test(command)
 }
 
 function actorOf({ scope, threadId, taskId, calls }: Toolkit): DesktopActor {

@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { hasPostgres, newPostgresDatabase } from '../../../test/database.ts'
 import type { Query } from './database.ts'
@@ -50,26 +51,40 @@ describe.skipIf(!hasPostgres)('on a PostgreSQL server', () => {
     expect(await db.query('select 1 as one')).toEqual({ rows: [{ one: 1 }] })
   })
 
-  it('gives up a connection that falls silent, and goes on with another', async () => {
+  /** What stands between a database and its server, for a test to cut. */
+  async function relayed(timeoutMs?: number) {
     const { PGHOST: host = '', PGPORT: port = '5432' } = process.env
-    const ends: Socket[] = []
+    const ends = new Set<Socket>()
     const relay = createServer((client) => {
       const server = host.startsWith('/') ? connect(`${host}/.s.PGSQL.${port}`) : connect(Number(port), host)
       client.pipe(server).pipe(client)
-      ends.push(client, server)
+      for (const end of [client, server]) ends.add(end.on('error', () => {}))
     })
     await once(relay.listen(0, '127.0.0.1'), 'listening')
-    const address = `127.0.0.1:${(relay.address() as AddressInfo).port}`
-    const db = poolDatabase(createPool(`postgresql://${address}${new URL(databaseUrl).pathname}`, 1000))
+    const { port: ownPort } = relay.address() as AddressInfo
+    const ownPool = createPool(`postgresql://127.0.0.1:${ownPort}${new URL(databaseUrl).pathname}`, timeoutMs)
+    const db = poolDatabase(ownPool)
+    const goAway = async () => {
+      relay.close()
+      for (const end of ends) end.destroy()
+      await expect.poll(() => ownPool.totalCount).toBe(0)
+    }
     onTestFinished(async () => {
       await db.close()
-      for (const end of ends) end.destroy()
-      relay.close()
+      await goAway()
     })
-    const fallSilent = () => {
-      for (const end of ends) end.unpipe()
+    return {
+      db,
+      goAway,
+      comeBack: () => once(relay.listen(ownPort, '127.0.0.1'), 'listening'),
+      fallSilent() {
+        for (const end of ends) end.unpipe()
+      },
     }
+  }
 
+  it('gives up a connection that falls silent, and goes on with another', async () => {
+    const { db, fallSilent } = await relayed(1000)
     await db.query('select 1')
     fallSilent()
     await expect(db.query('select 1')).rejects.toThrow('timeout')
@@ -79,6 +94,27 @@ describe.skipIf(!hasPostgres)('on a PostgreSQL server', () => {
     })
     await expect(transaction).rejects.toThrow('timeout')
     expect(await db.query('select 1 as one')).toEqual({ rows: [{ one: 1 }] })
+  })
+
+  it('waits for a server that restarts, but not for one that it has never reached, nor when it is closed', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    onTestFinished(() => void vi.restoreAllMocks())
+    const { db, goAway, comeBack } = await relayed()
+    await goAway()
+    await expect(db.query('select 1')).rejects.toThrow('ECONNREFUSED')
+    await comeBack()
+    await db.query('select 1')
+
+    await goAway()
+    const waiting = Promise.all([db.query('select 1 as one'), db.transaction((query) => query('select 2 as two'))])
+    await sleep(600)
+    await comeBack()
+    expect(await waiting).toEqual([{ rows: [{ one: 1 }] }, { rows: [{ two: 2 }] }])
+
+    await goAway()
+    const late = expect(db.query('select 1')).rejects.toThrow('ECONNREFUSED')
+    await db.close()
+    await late
   })
 
   it('has no dump, and leaves a database that it refuses closed', async () => {

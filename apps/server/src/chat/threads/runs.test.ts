@@ -178,6 +178,20 @@ function runsContract(open: () => Promise<Store>) {
     expect(restarted.runner.unfinishedTurns()).toEqual([])
   })
 
+  test('the first answer of a thread outlives a database that is away as it ends', async () => {
+    const server = await threadRunner({ store: await open() })
+    const isAway = () => Promise.reject(new Error('connection lost'))
+    const spies = [vi.spyOn(server.store, 'transaction'), vi.spyOn(server.store, 'query')] as const
+    const untilAway = scripted(text('1'), () => {
+      for (const spy of spies) spy.mockImplementation(isAway)
+    })
+    await server.start('一', untilAway).done
+    for (const spy of spies) spy.mockRestore()
+    expect(await server.contents()).toEqual(['一', '1'])
+    await server.runner.storeRefused()
+    expect(await (await threadRunner(server)).contents()).toEqual(['一', '1'])
+  })
+
   test('what was refused is stored while a later turn is running, which a stop may cut off', async () => {
     const server = await threadRunner({ store: await open() })
     const refused = vi.spyOn(server.store, 'transaction').mockRejectedValue(new Error('disk'))

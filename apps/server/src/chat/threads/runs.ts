@@ -150,7 +150,7 @@ export class Runs {
     return this.#cache.exclusive(threadId, async () => {
       const known = this.#cache.rows.get(threadId)
       const history = this.#cache.history(threadId)
-      const newest = known ? await this.#headOf(threadId, history) : NO_HEAD
+      const newest = await this.#headOf(threadId, history)
       const { run: draft, head: stored } = fromSaved(given, newest, history)
       // Changed earlier messages go into their own rows, or the draft would have to hold the whole list.
       const changes = isNext(draft, stored) && beginsWith(stored, draft.messages)

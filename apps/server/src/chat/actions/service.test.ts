@@ -1,5 +1,5 @@
 import type { ProposalInput } from '@assistant/domain/proposals'
-import { beforeEach, describe, expect, test } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { Store } from '#core/db/store.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -168,6 +168,23 @@ describe('running', () => {
     expect((await decide(action, 'approve')).status).toBe('succeeded')
     expect(await stored(action)).toBeUndefined()
     expect(settled).toEqual([])
+  })
+
+  test('what was done is told though the database was away, also when only its answer was lost', async () => {
+    const { actions, execute, settled, decide } = setUp()
+    const action = await actions.propose(owner, commandProposal)
+    const swap = store.compareAndSwap.bind(store)
+    execute.mockImplementationOnce(async () => {
+      const away = vi.spyOn(store, 'compareAndSwap')
+      onTestFinished(() => away.mockRestore())
+      away.mockRejectedValueOnce(new Error('away')).mockImplementationOnce(async (...change) => {
+        await swap(...change)
+        throw new Error('connection lost')
+      })
+      return 'done'
+    })
+    expect(await decide(action, 'approve')).toMatchObject({ status: 'succeeded', result: 'done' })
+    expect([execute.mock.calls.length, settled]).toEqual([1, ['succeeded']])
   })
 
   test.each([

@@ -6,6 +6,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { googleProposal, type Proposal, type ProposalInput, proposalSchema } from '@assistant/domain/proposals'
 import type { Store } from '#core/db/store.ts'
 import { AppError, NotNowError } from '#core/errors.ts'
@@ -71,6 +72,9 @@ export interface ActionOrigin {
 type Change = Partial<Pick<ActionRecord, 'status' | 'result' | 'error' | 'chat' | 'declined' | 'repeats'>>
 
 const REVIEW_TIME_MS = 30 * 60_000
+/** Between the tries to store an outcome. Each is twice the one before: a minute in all. */
+const FIRST_PAUSE_MS = 250
+const LAST_PAUSE_MS = 32_000
 const WITHDRAWN = '这项审批已撤回，不会执行。'
 const REPLACED = '这项审批已换成后面的新卡片，这一张不会执行。'
 const TOO_LATE_TO_WITHDRAW = '这项操作已经开始执行，不能撤回审批。'
@@ -281,9 +285,25 @@ export class ActionService {
   /** To be called only by whoever has claimed the action. */
   async #run(owner: string, action: ActionRecord): Promise<ActionRecord> {
     const outcome = await this.#execute(owner, action)
-    const finished = await this.#swap(owner, action.id, { status: 'executing' }, outcome)
+    const finished = await this.#storeOutcome(owner, action.id, outcome)
     // Without a record its agent was deleted meanwhile, and nothing of that agent may come back.
     return finished ? this.#settle(owner, finished, outcomeText(finished)) : { ...action, ...outcome }
+  }
+
+  /** Tried again for a minute: of what was done while the database is away, nobody would hear before the next start. */
+  async #storeOutcome(owner: string, id: string, outcome: Change): Promise<ActionRecord | undefined> {
+    for (let pauseMs = FIRST_PAUSE_MS; ; pauseMs *= 2) {
+      try {
+        const stored = await this.#swap(owner, id, { status: 'executing' }, outcome)
+        if (stored || pauseMs === FIRST_PAUSE_MS) return stored
+        // The first try may have been stored, and only its answer lost.
+        const found = await this.#store.get(owner, ACTIONS, id)
+        return found?.status === outcome.status ? found : undefined
+      } catch (error) {
+        if (pauseMs > LAST_PAUSE_MS) throw error
+        await sleep(pauseMs)
+      }
+    }
   }
 
   async #execute(owner: string, action: ActionRecord): Promise<Change> {

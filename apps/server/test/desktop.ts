@@ -30,8 +30,15 @@ export class StandInToolHost implements DesktopToolHost {
   tools: DesktopToolInfo[] = TOOLS.map((name) => ({ name, inputSchema: { type: 'object' } }))
   /** Process 7, window 1. Its elements are numbered from 1, after the window itself. */
   window = { title: '备忘录', elements: ['AXButton "新建"'] }
-  /** Its buttons are numbered from 1. */
-  page = { url: 'https://shop.test/order/1', title: '订单', buttons: ['立即支付', '详情'], body: '', tabId: 5 }
+  /** Its buttons are numbered from 1, and then its fields, which have names and values. */
+  page = {
+    url: 'https://shop.test/order/1',
+    title: '订单',
+    buttons: ['立即支付', '详情'],
+    fields: {} as Record<string, string>,
+    body: '',
+    tabId: 5,
+  }
   /** In place of what a tool answers by itself. */
   readonly answers: Record<string, (args: DesktopArguments) => DesktopToolResult | Promise<DesktopToolResult>> = {}
   readonly calls: { tool: string; args: DesktopArguments; runId: string }[] = []
@@ -61,8 +68,12 @@ export class StandInToolHost implements DesktopToolHost {
   }
 
   get pageText(): string {
-    const { buttons, ...page } = this.page
-    const elements = buttons.map((name, index) => ({ index: index + 1, role: 'button', name }))
+    const { buttons, fields, ...page } = this.page
+    const named = [
+      ...buttons.map((name) => ({ role: 'button', name })),
+      ...Object.entries(fields).map(([name, value]) => ({ role: 'textbox', name, value })),
+    ]
+    const elements = named.map((element, index) => ({ index: index + 1, ...element }))
     return JSON.stringify({ page: { ...page, snapshotId: randomUUID(), elements } })
   }
 }

@@ -59,6 +59,13 @@ const seenSchema = z.object({
     .record(z.string().max(40), z.string().max(2000))
     .refine((elements) => Object.keys(elements).length <= 60, 'Too many elements'),
   layout: z.string().max(64).optional(),
+  /** Stands for a page's labels, however far their countdowns have come. */
+  steady: z.string().max(64).optional(),
+  /** What the form held and which sums stood there, in this order. What is secret, or long, is a digest. */
+  order: z
+    .array(z.union([z.string().max(100), z.object({ digest: z.string().max(64) })]))
+    .max(1000)
+    .optional(),
   /** When, in epoch milliseconds. */
   at: z.number().optional(),
 })

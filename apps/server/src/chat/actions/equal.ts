@@ -42,6 +42,6 @@ function requestOf({ kind, data }: Proposal): unknown {
   if (kind !== 'computer.desktop') return parseJson(JSON.stringify(data))
   const { n, snapshot_id, command, ...args } = data.args
   const { dialog_id, ...asked } = Object(command)
-  const { url, layout, elements = {} } = data.seen ?? {}
-  return { tool: data.tool, args, asked, url, layout, labels: Object.values(elements) }
+  const { url, layout, elements = {}, steady = Object.values(elements), order = [] } = data.seen ?? {}
+  return { tool: data.tool, args, asked, url, layout, steady, order }
 }

@@ -12,9 +12,9 @@ const chat = { threadId: 'thread', userMessageId: 'message', runId: 'run' }
 
 let reading = 0
 /** As a new run sees it, in its own numbers. */
-function clickProposal(): ProposalInput {
+function clickProposal(order?: string[]): ProposalInput {
   const n = ++reading
-  const seen = { title: `(${n}) 结账`, url: 'https://shop.example/pay', elements: { [n]: '立即支付' }, at: n }
+  const seen = { title: `(${n}) 结账`, url: 'https://shop.example/pay', elements: { [n]: '立即支付' }, order, at: n }
   const step = { sessionId: 'writer', run: `run ${n}`, tool: 'browser_click', args: { n }, reason: '付款' }
   return { kind: 'computer.desktop', data: { ...step, seen } }
 }
@@ -95,8 +95,19 @@ describe('confirming', () => {
     expect((await ask('yes', commandProposal, 'continuation')).id).toBe(next.id)
   })
 
+  test('of two payments with one button both wait, and each is made once', async () => {
+    const { services, approve } = setUp()
+    const ask = inTurns({ services })
+    const first = await ask('50 to 王五', clickProposal(['王五', '50']))
+    const second = await ask('and 50 to 赵六', clickProposal(['赵六', '50']))
+    expect((await ask('hurry up', clickProposal(['王五', '50']))).status).toBe('awaiting_review')
+    expect([(await stored(first))?.status, (await stored(second))?.status]).toEqual(['cancelled', 'awaiting_review'])
+    await approve(second)
+    expect((await ask('and?', clickProposal(['赵六', '50']))).id).toBe(second.id)
+  })
+
   test.each([
-    ['clicks', clickProposal],
+    ['clicks', () => clickProposal()],
     ['answers to a dialog', dialogProposal],
   ])('of equal %s the latest one is asked for, since the user may have had the order changed', async (_, proposal) => {
     const { services, approve } = setUp()

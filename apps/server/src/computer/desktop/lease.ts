@@ -34,6 +34,8 @@ export class DesktopLease {
   readonly runId: DesktopRunId
   /** How many steps have failed so far. */
   failures = 0
+  /** When it last filled in a page, in epoch milliseconds. */
+  filledAt = 0
   readonly #target?: RunTarget
   readonly #shared: SharedDesktop
   readonly #released = new AbortController()

@@ -138,6 +138,26 @@ test.each([
   expect(performed()).toBe(false)
 })
 
+test.each([
+  ['the receiver', { fields: { 收款人: '李四', 金额: '50' } }, '「张三」已经不在了，现在有「李四」'],
+  ['the sum', { body: '应付 5,000.00' }, '「500」已经不在了，现在有「5000」'],
+])('an approved click isn’t made when %s has changed, and says so', async (_, change, told) => {
+  const page = { fields: { 收款人: '张三', 金额: '50' }, body: '应付 500.00' }
+  const { host, replay, performed } = await proposed('browser_click', { n: 1 }, page)
+  Object.assign(host.page, change)
+  await expect(replay()).rejects.toMatchObject({ status: 409, message: expect.stringContaining(told) })
+  expect(performed()).toBe(false)
+})
+
+test('an approved click is made though the page has rewritten the amount, and shows more', async () => {
+  const page = { fields: { 收款人: '张三', 金额: '1500' }, body: '应付 1500' }
+  const { host, replay, performed } = await proposed('browser_click', { n: 1 }, page)
+  const fields = { 订阅: 'a@b.test', 收款人: '张三', 开户行: '招商银行', 金额: '1,500.00' }
+  Object.assign(host.page, { fields, body: '合计 9.90 的推荐 应付 1,500.00' })
+  await replay()
+  expect(performed()).toBe(true)
+})
+
 test('a browser that doesn’t answer holds the screen for three minutes, and is never clicked later', async () => {
   const { host, replay, performed } = await proposed('browser_click', { n: 1 })
   vi.useFakeTimers()

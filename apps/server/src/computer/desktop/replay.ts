@@ -1,15 +1,16 @@
 /** An approval is for what the user was shown. Minutes may have passed, so the screen is looked at again first. */
 import { withEarlierTimes } from '@assistant/domain/countdown'
-import { pricesIn } from '@assistant/domain/prices'
 import type { ProposalData } from '@assistant/domain/proposals'
 import { AppError } from '#core/errors.ts'
 import { settlesWithin } from '#core/util/abort.ts'
 import { isRecord, parseJson } from '#core/util/json.ts'
 import { head, tail } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { dialogAnswer, withoutRow } from '../policy/steps.ts'
+import { dialogAnswer } from '../policy/steps.ts'
+import { isStillApproved } from './approved-label.ts'
 import { LostStepError } from './backend.ts'
 import type { DesktopLease } from './lease.ts'
+import { changeOf, orderOnPage } from './order.ts'
 import { plainText, resultText } from './results.ts'
 import type { WindowRef } from './run-memory.ts'
 import { layoutHash, type Seen } from './sight.ts'
@@ -46,11 +47,19 @@ async function checkPage(run: Run, seen: Seen): Promise<void> {
   const page = read && parsePage(read)
   if (!page) throw staleError(zhCN.desktop.stalePageGone)
 
-  const changed = changedElement(seen, page.elements, nameAndPrices)
+  const refuse = (notice: string) => {
+    throw new AppError(`${notice}\n${head(page.text, MAX_RESULT_LENGTH - notice.length - 1)}`, 409)
+  }
+  // It says more than that the button has gone. Another page is refused as such.
+  const isSamePage = !seen.url || placeOf(seen.url) === placeOf(page.url)
+  const change = isSamePage && changeOf(seen.order ?? [], orderOnPage(page, Object.values(seen.elements)[0]))
+  if (change) refuse(zhCN.desktop.orderChanged(change.gone, change.come))
+  const changed = changedElement(seen, page.elements, isStillApproved)
   if (changed) {
     const [number, label] = changed
-    const notice = zhCN.desktop.pageChanged(number, label, page.elements.get(number), seen.url ?? '', page.url)
-    throw new AppError(`${notice}\n${head(page.text, MAX_RESULT_LENGTH - notice.length - 1)}`, 409)
+    if (!page.elements.has(number) && [...page.elements.values()].includes(label))
+      refuse(zhCN.desktop.pageRedrawn(label))
+    refuse(zhCN.desktop.pageChanged(number, label, page.elements.get(number), seen.url ?? '', page.url))
   }
   // Every order has a button of that name. Of a key or a point, only the address tells which order it is for.
   const place = Object.keys(seen.elements).length > 0 ? placeOf : String
@@ -87,30 +96,20 @@ function connectionRecovery(answer: unknown): Record<string, unknown> | undefine
   return isRecord(answer) && isRecord(answer.connectionRecovery) ? answer.connectionRecovery : undefined
 }
 
-/** Without a currency, a number is a price only here. On a page that is watched, "4.85" would be one too. */
-const BARE_PRICE = /(?<![\d.,])\d+(,\d{3})*\.\d\d(?!\d)|(合计|总计|金额|应付)\D{0,10}\d+([,.]\d+)*/g
+const isSameLabel: typeof isStillApproved = (seen, now, passedMs) => withEarlierTimes(now, seen, passedMs) === seen
 
-/** On a page the number stands for the rest of the row, in which figures may tick. */
-const nameAndPrices = (label: string) =>
-  [withoutRow(label), ...new Set([...pricesIn(label), ...(label.match(BARE_PRICE) ?? [])])].join()
-
-/**
- * The one with the lowest number, which is the order that an object gives such keys. A countdown may have gone on.
- * `essence` is what of a label may not change.
- */
+/** The one with the lowest number, which is the order that an object gives such keys. */
 function changedElement(
   seen: Seen,
   now: ReadonlyMap<string, string>,
-  essence: (label: string) => string = String,
+  isSame = isSameLabel,
 ): [number: string, label: string] | undefined {
   const passedMs = Date.now() - (seen.at ?? Date.now())
   const labels = new Set(now.values())
   return Object.entries(seen.elements).find(([number, label]) => {
     const current = now.get(number) ?? ''
     // Where another element has that very label, it has moved there.
-    return (
-      current !== label && (labels.has(label) || essence(withEarlierTimes(current, label, passedMs)) !== essence(label))
-    )
+    return current !== label && (labels.has(label) || !isSame(label, current, passedMs))
   })
 }
 

@@ -1,9 +1,12 @@
 /** What a step aims at, by what its run has seen. */
+import { withEarlierTimes } from '@assistant/domain/countdown'
 import type { ProposalData } from '@assistant/domain/proposals'
 import { sha256Hex } from '#core/util/hash.ts'
 import { isRecord } from '#core/util/json.ts'
 import { head, tail } from '#core/util/text.ts'
 import { dialogAnswer, type Sight } from '../policy/steps.ts'
+import { timesOfDay } from './approved-label.ts'
+import { orderInWindow, orderOnPage } from './order.ts'
 import type { PageDialog, RunMemory } from './run-memory.ts'
 import { elementNumber, layoutOf, type PageSnapshot, type WindowSnapshot } from './snapshots.ts'
 import { type DesktopArguments, isBrowserTool } from './tool-host.ts'
@@ -25,6 +28,11 @@ export function layoutHash(window: WindowSnapshot): string {
   return sha256Hex(layoutOf(window)).slice(0, 32)
 }
 
+function steadyHash(labels: Record<string, string>): string {
+  const steady = Object.values(labels).map((it) => [withEarlierTimes(it, '999:59:59', Infinity), timesOfDay(it)])
+  return sha256Hex(JSON.stringify(steady))
+}
+
 function aimOnPage({ page, dialog }: RunMemory, args: DesktopArguments): Aim {
   const answered = dialogAnswer(args)
   if (dialog && answered?.id === dialog.id) return aimAtDialog(dialog, page)
@@ -35,7 +43,7 @@ function aimOnPage({ page, dialog }: RunMemory, args: DesktopArguments): Aim {
   if (label !== undefined) elements[String(args.n)] = label
   return {
     sight: { aimed: Object.values(elements), byPoint: false, window: { title, text, url } },
-    seen: { title, url, elements, at },
+    seen: { title, url, elements, steady: steadyHash(elements), order: orderOnPage(page, label), at },
   }
 }
 
@@ -43,9 +51,17 @@ function aimOnPage({ page, dialog }: RunMemory, args: DesktopArguments): Aim {
 function aimAtDialog({ id, type, message, url }: PageDialog, page: PageSnapshot | undefined): Aim {
   const labelled = (text: string) => `${type} ${JSON.stringify(text)}`
   const shown = message.length > 1000 ? `${head(message, 500)}…${tail(message, 500)}` : message
+  const asking = page?.url === url ? page : undefined
+  const elements = { [id]: labelled(shown) }
   return {
     sight: { aimed: [labelled(message)], byPoint: false, window: { url } },
-    seen: { title: page?.url === url ? page.title : url, url, elements: { [id]: labelled(shown) } },
+    seen: {
+      title: asking?.title ?? url,
+      url,
+      elements,
+      steady: steadyHash(elements),
+      order: asking && orderOnPage(asking),
+    },
   }
 }
 
@@ -68,7 +84,15 @@ function aimInWindow(window: WindowSnapshot | undefined, steps: DesktopArguments
   const { pid, windowId, title, text, at } = window
   return {
     sight: { aimed, byPoint, window: { title, text } },
-    seen: { pid, windowId, title, elements, at, ...(byPoint && { layout: layoutHash(window) }) },
+    seen: {
+      pid,
+      windowId,
+      title,
+      elements,
+      order: orderInWindow(window),
+      at,
+      ...(byPoint && { layout: layoutHash(window) }),
+    },
   }
 }
 

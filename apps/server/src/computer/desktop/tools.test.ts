@@ -239,12 +239,44 @@ describe('a payment', () => {
     expect(host.called.filter((tool) => tool === 'browser_click')).toHaveLength(1)
   })
 
+  test('to somebody else is another one, on a page that stays as it is', async () => {
+    const { host, run, decide } = await withApprovals()
+    const pay = (to: string) => {
+      host.page.fields = { 收款人: to, 金额: '50' }
+      return run('browser_read').then(() => run('browser_click', { n: 1 }))
+    }
+    await pay('张三')
+    const { id: actionId, title } = await decide('approve')
+    expect(title).toContain('张三，50')
+    expect(await pay('张三')).toMatchObject({ status: 'succeeded', actionId })
+    expect(await pay('李四')).toMatchObject({ status: 'waiting_approval' })
+    await decide('approve')
+    expect(host.called.filter((tool) => tool === 'browser_click')).toHaveLength(2)
+  })
+
+  test('is shown as the page has put it since the typing, and not at all when its button has changed', async () => {
+    const { host, run, decide } = await withApprovals()
+    host.page.fields = { 账号: '张三', 开户行: '' }
+    await run('browser_read')
+    host.page.fields.开户行 = '招商银行'
+    await run('browser_click', { n: 1 })
+    expect((await decide('deny')).title).toContain('张三，招商银行')
+
+    host.page.buttons = ['立即支付 ¥50']
+    await run('browser_read')
+    const read = host.pageText.replace('"index":1', '"index":9')
+    host.answers.browser_read = () => answer(read)
+    const { error } = Object(await run('browser_click', { n: 1 }))
+    expect(error).toBe(`${texts.changedBeforeReview(1, 'button "立即支付 ¥50"')}\n${read}`)
+  })
+
   test('sends the form as it was when the user was asked', async () => {
     const { host, sessions, run, decide } = await withApprovals()
     host.tools = [...host.tools, { name: 'browser_type', inputSchema: {} }]
     const fill = () => run('browser_type', { n: 2, text: '另一个地址' })
     await run('browser_click', { n: 1 })
     expect(await fill()).toEqual({ error: texts.inReview })
+    expect(await run('browser_click', { n: 2 })).toEqual({ error: texts.inReview })
     const { id, status } = await decide('approve')
     await sessions.reviewSettled(id, status)
     await fill()

@@ -2,8 +2,8 @@
  * The host's tools as a model gets them, named `cu_…`. A step acts only on what its run has seen, and the policy
  * decides whether it acts at once or goes to the user. Whatever goes wrong is the step's result, never a failure.
  */
+import { setTimeout as sleep } from 'node:timers/promises'
 import { browserWebsitePage, isWebsiteRead } from '@assistant/domain/browser-website'
-import { withEarlierTimes } from '@assistant/domain/countdown'
 import { websiteCardShown } from '@assistant/domain/post-card'
 import { z } from 'zod'
 import { actionSettled } from '#chat/actions/types.ts'
@@ -16,7 +16,7 @@ import { messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { decideDesktopAction, dialogAnswer } from '../policy/steps.ts'
 import type { DesktopLease } from './lease.ts'
-import { imagesOf, resultParts, resultText } from './results.ts'
+import { imagesOf, plainText, resultParts, resultText } from './results.ts'
 import { namedWindow } from './run-memory.ts'
 import type { Aim, Seen } from './sight.ts'
 import { parseSnapshot } from './snapshots.ts'
@@ -50,6 +50,8 @@ const PAGE_FILLING = ['browser_type', 'browser_set_value', 'browser_select']
 const PAGE_ACTIONS = [...PAGE_FILLING, 'browser_click']
 /** These need no element numbers, but the policy and the approved step go by their page's address or question. */
 const PAGE_INPUTS = ['browser_key', 'browser_click_point', 'browser_call']
+/** Each of these can change what the user is just asked to approve. */
+const PAGE_PRESSES = ['browser_click', 'browser_click_point', 'browser_key']
 /** Each of these can send a form off. */
 const PRESSES = [...PAGE_INPUTS, 'browser_click', 'computer_click', 'computer_key', 'computer_batch']
 
@@ -77,7 +79,7 @@ async function execute(lease: DesktopLease, context: DesktopToolContext, tool: D
   return lease.inOrder(inBrowser ? 'browser' : 'screen', async () => {
     // The model didn't know of that failure yet, and would send a form without what the other step was to fill in.
     if (PRESSES.includes(tool.name) && lease.failures > failures) return { error: zhCN.desktop.afterFailure }
-    // The approved click would send what the form holds by then, and the card shows only the button.
+    // The approved click would send what the form holds by then, and be refused.
     if (PAGE_FILLING.includes(tool.name) && lease.isInReview()) return { error: zhCN.desktop.inReview }
     const attempt = () => attemptStep(lease, context, tool, given)
     try {
@@ -103,10 +105,32 @@ async function attemptStep(
   const step = { lease, context, tool: tool.name, args: stepArguments(tool, given) }
   await context.event?.('step', `cu_${step.tool}`, stepTarget(step.args))
 
+  const known = lease.pageFor()
   const aim = await takeAim(step)
   if ('error' in aim) return aim
   const verdict = decideDesktopAction(step.tool, step.args, aim.sight)
-  return verdict.decision === 'allow' ? act(step) : { step, reason: verdict.reason, seen: aim.seen }
+  if (verdict.decision === 'confirm') {
+    const { reason } = verdict
+    return lease.pageFor() === known ? lookAgain(step, aim, reason) : { step, reason, seen: aim.seen }
+  }
+  // Clicks choose too: who gets the money, or how many of it.
+  return PAGE_PRESSES.includes(step.tool) && lease.isInReview() ? { error: zhCN.desktop.inReview } : act(step)
+}
+
+/** How long a page takes to look up what belongs to the filled in, such as an account's bank. */
+const LOOKUP_MS = 1000
+
+/** Since the last typing, the page may have put what it holds in another form, or looked something up. */
+async function lookAgain(step: Step, { seen }: Aim, reason: string): Promise<Answer | NeedsConsent> {
+  const { lease, context, tool, args } = step
+  if (!isBrowserTool(tool) || dialogAnswer(args)) return { step, reason, seen }
+  // The model may have planned the click together with the typing.
+  await sleep(Math.max(0, lease.filledAt + LOOKUP_MS - Date.now()), undefined, { signal: context.signal })
+  const read = await lease.lookPage(context.signal)
+  const now = lease.sight(tool, args).seen
+  const [gone] = Object.entries(seen?.elements ?? {}).filter(([number]) => now?.elements[number] === undefined)
+  if (read && gone) return { error: `${zhCN.desktop.changedBeforeReview(...gone)}\n${plainText(read)}` }
+  return { step, reason, seen: now }
 }
 
 /** The policy can't judge a blind step. Where the run hasn't seen the target yet, it is looked at once. */
@@ -136,6 +160,7 @@ async function takeAim({ lease, context, tool, args }: Step): Promise<Aim | { er
 async function act(step: Step): Promise<Answer> {
   const { lease, context, tool, args } = step
   const result = await lease.call(tool, args, context.signal)
+  if (PAGE_FILLING.includes(tool)) lease.filledAt = Date.now()
   if (result.isError && imagesOf(result).length === 0) return { error: withAgentsNames(resultText(result)) }
 
   const parts = await resultParts(result, lease.screenshots)
@@ -183,12 +208,11 @@ async function propose({ step, reason, seen }: NeedsConsent): Promise<object> {
 }
 
 /**
- * The same step on the same sight is one approval. On a page, neither the title counts, which may tick, nor how far a
- * countdown has come.
+ * The same step on the same sight, for the same order, is one approval. On a page, neither the title counts, which may
+ * tick, nor how far a countdown has come.
  */
 function approvalKey({ context, tool, args }: Step, seen: Seen | undefined): string {
-  const labels = Object.values(seen?.elements ?? {}).map((label) => withEarlierTimes(label, '999:59:59', Infinity))
-  const sight = isBrowserTool(tool) ? seen && [seen.url, labels] : { ...seen, at: undefined }
+  const sight = isBrowserTool(tool) ? seen && [seen.url, seen.steady, seen.order] : { ...seen, at: undefined }
   return `${context.scope}:${sha256Hex(JSON.stringify([tool, args, sight]))}`
 }
 

@@ -6,6 +6,11 @@ const websiteNotes = {
   page: '这个网页不是帖子详情页，不会自动显示卡片。要把它给用户，就在回复里写上链接，应用会显示成链接卡片。只回答用户问的那一点；用户问它讲了什么，就挑最重要的三到五点。用户问的是某条具体的帖子或某个视频（包括第一条、最上面那条、最新那条）时，即使首页已经显示了全文，也要从本轮观察到的链接打开它的详情页，用 cu_browser_read 读：看首页或搜索结果不算读过这条帖子。不用问用户要不要打开。',
 }
 
+/** Something that a form held, or a sum. A digest stands for what is secret. */
+type OrderPart = string | { digest: string }
+
+const partShown = (part: OrderPart) => (typeof part === 'string' ? `「${part}」` : '某一项（卡号、长文字等，不显示）')
+
 /** The `cu_` tools, which work the screen and the browser of the user's own computer. */
 export const desktop = {
   // The desktop bridge and the desk lock
@@ -26,7 +31,9 @@ export const desktop = {
   noPage:
     '还没有读到网页的元素清单，这一步没有执行。要接着用之前打开的网页，就用 browser_open，只写 tab（当时结果里的 tabId）；这一轮已经打开了，就用 browser_read 读一次。再按新的编号操作。',
   inReview:
-    '网页上有一步还在等用户审批，现在改表单会改掉用户要批准的内容，所以没有填。先停下，等审批有了结果再接着做。',
+    '网页上有一步还在等用户审批，现在填写或点击会改掉用户要批准的内容，所以没有做。先停下，等审批有了结果再接着做。',
+  changedBeforeReview: (n: number | string, label: string) =>
+    `提交审批前重读了一次网页，元素 [${n}]「${label}」已经变了，所以没有提交。按新的编号再操作。页面现在是：`,
   afterFailure: '和它一起给出的前面某一步没有成功，所以这一步没有执行。先看那一步的错误，再决定怎么做。',
 
   // An approved action whose screen has changed since
@@ -42,6 +49,10 @@ export const desktop = {
     const moved = fromUrl && fromUrl !== toUrl ? `；网址从 ${fromUrl} 变成了 ${toUrl}` : ''
     return `批准后重读了一次网页，元素 [${n}] 已经不是「${label}」${now}${moved}。没有点它。页面现在是：`
   },
+  pageRedrawn: (label: string) =>
+    `批准后重读了一次网页，「${label}」已经不是批准时的那一个：它旁边的价格或内容变了，或者页面重新加载过。没有点它。页面现在是：`,
+  orderChanged: (gone: OrderPart, come: readonly OrderPart[]) =>
+    `批准后重读了一次网页，用户批准的${partShown(gone)}已经不在了${come.length > 0 ? `，现在有${come.slice(0, 3).map(partShown).join('')}` : ''}。这一步没有执行。页面现在是：`,
   approvedNoOutput: '（已执行）',
 
   // Added to tool results and descriptions
@@ -55,7 +66,7 @@ export const desktop = {
   needsConfirm: (reason: string) =>
     `这个桌面操作需要用户确认，现在没有执行：${reason}。请向用户说明要做什么、为什么，让用户自己操作，或等待审批。不要换一种方式绕过确认。`,
   awaitingReview: (reason: string) =>
-    `这个桌面操作${reason}，已提交给用户审批，用户在审批卡片里确认后才会执行。之前同样的操作如果还有没点的卡片，已换成这一张，只执行一次。现在请告诉用户需要确认什么、为什么，然后停下等待；不要换方式绕过。`,
+    `这个桌面操作${reason}，已提交给用户审批，用户在审批卡片里确认后才会执行。之前同样的操作如果还有没点的卡片，已换成这一张，只执行一次；填的内容不同的卡片还在，用户改了主意的，把旧的撤回。现在请告诉用户需要确认什么、为什么，然后停下等待；不要换方式绕过。`,
 
   runtime: {
     closed: '墨萤 CU 连接已关闭',

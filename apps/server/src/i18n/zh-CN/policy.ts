@@ -9,6 +9,8 @@ interface SeenView {
   title?: string
   url?: string
   elements?: Readonly<Record<string, string>>
+  /** What its form held, and the sums. Only texts are shown: the rest is secret, or long. */
+  order?: readonly unknown[]
 }
 
 function shorten(command: string): string {
@@ -35,6 +37,12 @@ function stepTarget(args: StepArguments, seen?: SeenView): string {
   return isGiven(args.x) ? `坐标 (${args.x}, ${args.y})` : ''
 }
 
+/** Tells two cards for one button apart. */
+function orderShown({ order = [] }: SeenView = {}): string {
+  const texts = order.filter((part) => typeof part === 'string').map((text) => cut(text, 20))
+  return texts.length > 0 ? `：${texts.slice(0, 5).join('，')}` : ''
+}
+
 /** The safety policy's reasons, and the titles and buttons of its approval cards. */
 export const policy = {
   // Reasons. A command's approval card gets its layout from which of them its reason contains.
@@ -58,7 +66,7 @@ export const policy = {
     const isDialog = Object(args.command).type === 'tab_handle_js_dialog'
     const verb = isDialog ? '确认' : (desktopVerbs[tool] ?? tool.replace(/^(computer|browser)_/, ''))
     const place = seen?.title || seen?.url
-    return `${prefix}${verb}${stepTarget(args, seen)}${place ? `（${cut(place, 40)}）` : ''}`
+    return `${prefix}${verb}${stepTarget(args, seen)}${place ? `（${cut(place, 40)}）` : ''}${orderShown(seen)}`
   },
   awaitingReview: (reason: string) =>
     `这条命令已提交给用户审批，用户在审批卡片里确认后才会执行。卡片上写的是：\n${reason}\n现在请告诉用户需要确认什么、为什么，然后停下等待；不要换写法绕过。`,

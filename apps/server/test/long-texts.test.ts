@@ -5,6 +5,7 @@ import { test } from 'vitest'
 import { isSecret } from '#background/memory/screening.ts'
 import { withoutRelativeTimes } from '#background/monitors/page-diff.ts'
 import { answerAddresses } from '#chat/engine/conversation/tools/reply-address.ts'
+import { isStillApproved } from '#computer/desktop/approved-label.ts'
 import { pageLimits } from '#computer/artifacts/page-limits.ts'
 import { decideBrowserAction, decideDesktopAction } from '#computer/policy/steps.ts'
 import { downloadAudio } from '#computer/transcripts/download.ts'
@@ -31,6 +32,7 @@ const READERS: [what: string, read: (text: string) => unknown, pieces: string[]]
   ['what a service is given', (text) => decideBrowserAction('any', text), ['系统设置']],
   ['a watched page', withoutRelativeTimes, ['一', '1', '阅读 1', '1分钟前', 'an ', 'vor ']],
   ['a page with prices', pricesIn, ['1']],
+  ['an approved label', (text) => isStillApproved(text, text, 0), ['*', 'dec', '12:30 ', '1件']],
   ['a page to be shown', (text) => pageLimits(`<script ${text}`), ['importmap']],
   ["a video's host", (text) => downloadAudio({ urls: [`https://a${text}b/`], referer: '' }, '', network), ['.']],
   ['any text for a model', (text) => maskText(`Bearer ${text}a`), ['.']],

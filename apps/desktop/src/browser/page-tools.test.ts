@@ -208,6 +208,20 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect((await run.click('提交订单')).error).toBeUndefined()
   })
 
+  test('an approved click is for the total, whatever else is offered meanwhile', async () => {
+    await show(`<main><p>合计 ¥<b id="sum">328</b><p>运费 ¥10 <button ${PAY}>提交订单</button></main>`)
+    const approved = run.n('提交订单')
+    const offer = `document.querySelector('button').insertAdjacentHTML('beforebegin', '<i>推荐 ¥19 ${'好物'.repeat(600)}</i>')`
+    await run.command('playwright_evaluate', { expression: offer })
+    await run.call('read')
+    expect(run.n('提交订单')).toBe(approved)
+    await run.command('playwright_evaluate', { expression: 'sum.textContent = 528' })
+    expect((await run.call('click', { n: approved, approved: true })).error).toContain('没有点')
+    await run.call('read')
+    expect(run.n('提交订单')).not.toBe(approved)
+    expect((await run.call('click', { n: run.n('提交订单'), approved: true })).error).toBeUndefined()
+  })
+
   test('a click on a row works the row, never the button in its middle', async () => {
     const tell = (what: string) => `onclick="event.stopPropagation(); fetch('/${what}')" style="cursor:pointer`
     await show(`<style>div, li { width: 200px; text-align: center }</style>

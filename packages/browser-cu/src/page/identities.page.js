@@ -6,13 +6,15 @@
  * @param {(element: Element) => {role: string, name: string}} tools.describe
  * @param {ReturnType<typeof import('./rows.page.js').default>} tools.rows
  * @param {ReturnType<typeof import('./same-thing.ts').createSameThing>} tools.sameThing
- * @param {typeof import('@assistant/domain/prices').pricesIn} tools.pricesIn
+ * @param {ReturnType<typeof import('@assistant/domain/prices').createPrices>} tools.prices
  */
-export default function createIdentities({ textIn, describe, rows, sameThing, pricesIn }) {
+export default function createIdentities({ textIn, describe, rows, sameThing, prices: { pricesIn } }) {
   const QUOTE_LIMIT = 60
+  /** An approval is for all that a question says, such as the date and time of a show. */
+  const QUESTION_LIMIT = 200
   const REMINDER_LIMIT = 20
 
-  /** @typedef {import('./same-thing.ts').Sight & {row: Node[], prices: string}} Sight */
+  /** @typedef {import('./same-thing.ts').Sight & {row: Node[], prices: ReturnType<typeof rows.pricesOf>}} Sight */
   /** @typedef {Sight & {id: number, at: number, label: string, isOneOfMany: boolean}} Identity */
 
   /** @type {WeakMap<Element, Identity>} */
@@ -29,8 +31,14 @@ export default function createIdentities({ textIn, describe, rows, sameThing, pr
     const known = identities.get(element)?.row ?? []
     const row = rows.isInRow(element, known) ? known : rows.rowOf(element)
     const says = rows.textsOf(element, row)
-    return { role, name, row, says, prices: rows.pricesOf(element, `${name}\n${says}`).join() }
+    return { role, name, row, says, prices: rows.pricesOf(element, wordsOf({ name, says })) }
   }
+
+  /** @param {{name: string, says: string}} sight */
+  const wordsOf = ({ name, says }) => `${name}\n${says}`
+
+  /** @type {(known: Identity, now: Sight) => boolean} */
+  const costsTheSame = (known, now) => rows.haveStayed(known.prices, wordsOf(now))
 
   /**
    * Whether our own step explains what has changed. It may move prices; what is filled in, also words.
@@ -41,10 +49,19 @@ export default function createIdentities({ textIn, describe, rows, sameThing, pr
     return step.fills ? last.isSameAfterFilling(known, now) : last.isSame(known, now)
   }
 
+  /** Prices that have come are held to from now on, like the old ones. @type {(known: Identity, now: Sight) => Sight['prices']} */
+  function followPrices(known, now) {
+    if (!costsTheSame(known, now)) return now.prices
+    const isKnown = (/** @type {Sight['prices'][number]} */ { box, amounts }) =>
+      known.prices.some((it) => it.box === box && it.amounts.join() === amounts.join())
+    return [...known.prices, ...now.prices.filter((price) => !isKnown(price))]
+  }
+
   /** Words that came later, such as those under the pointer, don't count. @type {(known: Identity, now: Sight) => Identity} */
   function follow(known, now) {
     const saysMore = now.says.split('\n').length > known.says.split('\n').length
-    return { ...known, ...now, ...(saysMore ? { says: known.says } : { at: Date.now() }) }
+    const prices = followPrices(known, now)
+    return { ...known, ...now, prices, ...(saysMore ? { says: known.says } : { at: Date.now() }) }
   }
 
   /**
@@ -58,7 +75,7 @@ export default function createIdentities({ textIn, describe, rows, sameThing, pr
     { isToldAlready, saysNames } = { isToldAlready: false, saysNames: false },
   ) {
     if (!(box instanceof Element) || more.length > 0) return 0
-    if (rows.isQuestion(box) && !saysNames) return QUOTE_LIMIT
+    if (rows.isQuestion(box) && !saysNames) return QUESTION_LIMIT
     if (!isOneOfMany) return 0
     return isToldAlready || saysNames ? REMINDER_LIMIT : QUOTE_LIMIT
   }
@@ -96,7 +113,7 @@ export default function createIdentities({ textIn, describe, rows, sameThing, pr
         const now = look(node, element)
         // It stays one of many once the others are gone.
         const isOneOfMany = known?.isOneOfMany || rows.hasOthers(node, [node])
-        const isKnown = known && ((now.prices === known.prices && last.isSame(known, now)) || isByOurStep(known, now))
+        const isKnown = known && ((last.isSame(known, now) && costsTheSame(known, now)) || isByOurStep(known, now))
         return { ...(isKnown ? follow(known, now) : { ...now, id: ++lastId, at: Date.now() }), isOneOfMany }
       })
       last = sameThing.among(numbered)
@@ -147,9 +164,9 @@ export default function createIdentities({ textIn, describe, rows, sameThing, pr
       const other = worked.find((words) => !sameThing.hadInName(known, words))
       if (other !== undefined) return other
       const now = look(element)
-      if (last.isInSameRow(known, now) && !(isApproved && now.prices !== known.prices)) return undefined
+      if (last.isInSameRow(known, now) && (!isApproved || costsTheSame(known, now))) return undefined
       const label = labelOf(element, now, quoteLimit(now.row, known.isOneOfMany))
-      return [label, now.prices].filter(Boolean).join('，')
+      return [label, ...now.prices.flatMap(({ amounts }) => amounts)].join('，')
     },
     /** A step is about to act on the element. @type {(element: Element, fills: boolean) => void} */
     noteStep(element, fills) {

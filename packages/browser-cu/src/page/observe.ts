@@ -7,7 +7,7 @@
  */
 import { randomInt, randomUUID } from 'node:crypto'
 import { withEarlierTimes } from '@assistant/domain/countdown'
-import { pricesIn } from '@assistant/domain/prices'
+import { createPrices } from '@assistant/domain/prices'
 import type { ElementHandle, Frame, JSHandle, Page } from 'playwright-core'
 import { pageFunction } from '../page-function.ts'
 import { createSameThing } from './same-thing.ts'
@@ -95,7 +95,7 @@ const MAKE_READER = `(${READER})({
   createRows: ${ROWS},
   createTables: ${TABLES},
   sameThing: ${SAME_THING},
-  pricesIn: ${pricesIn},
+  prices: (${createPrices})(),
 })`
 const MAX_ELEMENTS = 300
 const MAX_ELEMENT_CHARS = 40_000

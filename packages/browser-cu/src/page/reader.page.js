@@ -7,9 +7,9 @@
  * @param {typeof import('./rows.page.js').default} parts.createRows
  * @param {typeof import('./tables.page.js').default} parts.createTables
  * @param {ReturnType<typeof import('./same-thing.ts').createSameThing>} parts.sameThing
- * @param {typeof import('@assistant/domain/prices').pricesIn} parts.pricesIn
+ * @param {ReturnType<typeof import('@assistant/domain/prices').createPrices>} parts.prices
  */
-export default function createReader({ createHits, createIdentities, createRows, createTables, sameThing, pricesIn }) {
+export default function createReader({ createHits, createIdentities, createRows, createTables, sameThing, prices }) {
   const NAME_LIMIT = 200
   const VALUE_LIMIT = 500
   const OPTION_LIMIT = 100
@@ -113,11 +113,11 @@ export default function createReader({ createHits, createIdentities, createRows,
   }
 
   const rows = createRows({
-    ...{ parentOf, childrenOf, kindOf: sameThing.kindOf, pricesIn },
+    ...{ parentOf, childrenOf, kindOf: sameThing.kindOf, prices },
     typedInto: (element) => (contentOf(element) !== undefined && !isPassword(element) ? contentOf(element) : undefined),
   })
   const hits = createHits({ parentOf, childrenOf, roleOf, wordsOf, textIn, tidy })
-  const identities = createIdentities({ textIn, describe, rows, sameThing, pricesIn })
+  const identities = createIdentities({ textIn, describe, rows, sameThing, prices })
 
   /** Without the brackets 〔 and 〕, which enclose the words of a row. @type {(text: string | null | undefined) => string} */
   const named = (text) => tidy(text).replace(/〔/g, '[').replace(/〕/g, ']')
@@ -367,7 +367,7 @@ export default function createReader({ createHits, createIdentities, createRows,
       const worked = [isCard ? '' : wordsOf(control), inside ? wholeAround(inside) : '']
       const inner = isForElse ? wordsOf(control) : ''
       const other = inner || identities.otherThanFound(element, worked, isApproved)
-      identities.noteStep(element, false)
+      if (!other) identities.noteStep(element, false)
       return { other, newTab: !!element.closest('a[href][target=_blank]') }
     },
     /** @param {Element} element */

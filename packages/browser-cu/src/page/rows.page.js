@@ -6,9 +6,20 @@
  * @param {(element: Element) => Iterable<Node>} tools.childrenOf
  * @param {(element: Element) => string | undefined} tools.typedInto
  * @param {(named: {role: string, name: string}) => string} tools.kindOf
- * @param {typeof import('@assistant/domain/prices').pricesIn} tools.pricesIn
+ * @param {ReturnType<typeof import('@assistant/domain/prices').createPrices>} tools.prices
  */
-export default function createRows({ parentOf, childrenOf, typedInto, kindOf, pricesIn }) {
+export default function createRows({
+  parentOf,
+  childrenOf,
+  typedInto,
+  kindOf,
+  prices: { pricesIn, totalsIn, allStillIn },
+}) {
+  /**
+   * What a control costs, by a text of the page: that of the box, or else its own name and row.
+   * @typedef {{box?: Element, read: (text: string) => string[], amounts: string[]}} Price
+   */
+
   const LIST_ROW = 'li, tr, [role=row], [role=listitem]'
   const DIALOG = 'dialog, [role=dialog], [role=alertdialog], [role=tooltip]'
   /** What says more is rather a part of the page than a row. */
@@ -57,21 +68,24 @@ export default function createRows({ parentOf, childrenOf, typedInto, kindOf, pr
     return pictures.map(({ alt, src }) => alt || src.slice(-200)).join('\n')
   }
 
-  /** The texts in a box, unless they are more than a row's. @param {Element} box */
-  function textsInShort(box) {
+  /**
+   * The texts in a box, unless they are more than a row's. With blanks between them, or "¥328" and "17 人正在看" would be
+   * ¥32817.
+   */
+  function textInShort(/** @type {Element} */ box, room = LIMIT) {
     const walker = document.createTreeWalker(box, NodeFilter.SHOW_TEXT)
     const texts = []
-    for (let room = LIMIT; walker.nextNode(); ) {
-      const text = walker.currentNode.nodeValue ?? ''
-      room -= text.length
+    while (walker.nextNode()) {
+      const { nodeValue, parentElement } = walker.currentNode
+      room -= nodeValue?.length ?? 0
       if (room < 0) return undefined
-      texts.push(text)
+      if (!parentElement?.matches('script, style')) texts.push(nodeValue)
     }
-    return texts
+    return texts.join(' ')
   }
 
   /** @param {Element} box */
-  const isShort = (box) => textsInShort(box) !== undefined
+  const isShort = (box) => textInShort(box) !== undefined
 
   /** A dialog with fields is a page of its own. @param {Element} box */
   const isQuestion = (box) =>
@@ -131,18 +145,35 @@ export default function createRows({ parentOf, childrenOf, typedInto, kindOf, pr
       const row = shared.findLast((it) => count?.get(it) === count?.get(shared[0] ?? it))
       return row ? [row] : between
     },
-    /** The prices in the control's name or row, or else nearby. @type {(control: Element, words: string) => string[]} */
+    /**
+     * The prices in the control's name or row, or else the nearest, and the nearest total: a charge for delivery may stand
+     * between it and the button.
+     * @type {(control: Element, words: string) => Price[]}
+     */
     pricesOf(control, words) {
       const own = pricesIn(words)
-      if (own.length > 0) return own
-      for (let box = parentOf(control); box; box = parentOf(box)) {
-        // With blanks, or "¥328" and "17 人正在看" would be ¥32817.
-        const texts = textsInShort(box)?.join(' ')
-        if (texts === undefined) break
-        const prices = pricesIn(texts)
-        if (prices.length > 0) return prices
+      if (own.length > 0) return [{ read: pricesIn, amounts: own }]
+      /** @type {Price[]} */
+      const found = []
+      let readers = [pricesIn, totalsIn]
+      for (let box = parentOf(control); box && readers.length > 0; box = parentOf(box)) {
+        const text = textInShort(box)
+        if (text === undefined) break
+        for (const read of readers) {
+          const amounts = read(text)
+          if (amounts.length > 0) found.push({ box, read, amounts })
+        }
+        readers = readers.filter((read) => !found.some((it) => it.read === read))
       }
-      return []
+      return found
     },
+    /**
+     * Whether they all stand where they did. What has come since doesn't count, such as recommendations.
+     * @type {(prices: Price[], words: string) => boolean}
+     */
+    haveStayed: (prices, words) =>
+      prices.every(({ box, read, amounts }) =>
+        allStillIn(amounts, read(box ? (textInShort(box, 20 * LIMIT) ?? '') : words)),
+      ),
   }
 }

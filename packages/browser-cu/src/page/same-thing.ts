@@ -23,8 +23,11 @@ interface Listed extends Sight {
 
 /** Pages get it as text, so it uses no other name of this file. */
 export function createSameThing(earlierTimes: typeof withEarlierTimes) {
-  /** What may tick: no number of an order, which is longer, nor one of a train or a model ("G7311"). */
-  const FIGURE = /[-+−]?(?<![\da-z])\d{1,4}([.,]\d{1,4})*(?!\d)/gi
+  /**
+   * What may tick: no number of an order, which is longer, nor one of a train or a model ("G7311"), nor a date or a seat.
+   * "余 8 座" counts them.
+   */
+  const FIGURE = /[-+−]?(?<![\da-z])\d{1,4}([.,]\d{1,4})*(?!\d|(?<![余剩] ?\d{1,4}) ?[年月日号排座](?![位期码队名]))/gi
 
   const withoutFigures = (text: string) => text.replace(FIGURE, '#')
 

@@ -5,8 +5,8 @@ import { test } from 'vitest'
 import { isSecret } from '#background/memory/screening.ts'
 import { withoutRelativeTimes } from '#background/monitors/page-diff.ts'
 import { answerAddresses } from '#chat/engine/conversation/tools/reply-address.ts'
-import { isStillApproved } from '#computer/desktop/approved-label.ts'
 import { pageLimits } from '#computer/artifacts/page-limits.ts'
+import { isStillApproved } from '#computer/desktop/approved-label.ts'
 import { decideBrowserAction, decideDesktopAction } from '#computer/policy/steps.ts'
 import { downloadAudio } from '#computer/transcripts/download.ts'
 import { needsApproval } from '#connections/mcp/tools/gate.ts'
@@ -28,6 +28,11 @@ const READERS: [what: string, read: (text: string) => unknown, pieces: string[]]
     (text) => decideDesktopAction('browser_click', {}, aimedAt(text)),
     ['中\uFEFF', '中 ', '〔', '1万 人', '取消', 'https://docs.', '/transfer'],
   ],
+  [
+    'a question on a page',
+    (text) => decideDesktopAction('browser_click', {}, { aimed: [`button "确定〔${text}〕"`] }),
+    ['取消 ', 'cancel a', '¥1 '],
+  ],
   ['invisible characters in a label', (text) => decideBrowserAction('any', `付${text}`), ['\uFEFF']],
   ['what a service is given', (text) => decideBrowserAction('any', text), ['系统设置']],
   ['a watched page', withoutRelativeTimes, ['一', '1', '阅读 1', '1分钟前', 'an ', 'vor ']],
@@ -39,7 +44,7 @@ const READERS: [what: string, read: (text: string) => unknown, pieces: string[]]
   ['a request to install', (text) => isPlainRequest(`安装 地址${text}a`), [' ', '\uFEFF']],
   ['a key that is typed', (text) => isPlainRequest(`key${text}a`), [' ']],
   ["a service's address", (text) => protectConfig({ url: `https://a.example/${text}` }, async () => 'KEY'), ['?a']],
-  ["a tool's name", (text) => needsApproval(tool(text), {}), ['create b ']],
+  ["a tool's name", (text) => needsApproval(tool(text), {}), ['create b ', 'book a ', 'order ']],
   ['a sender', (text) => answerAddresses({ from: text, replyTo: ['a@b.example'] }), ['_noreply', '-no-', '.']],
   ['what is to be remembered', isSecret, ['eyJ']],
 ]

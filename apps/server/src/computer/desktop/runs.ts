@@ -25,6 +25,8 @@ interface DesktopReview {
   /** The actions that are still pending, or have succeeded. */
   ids: Set<string>
   approved: Set<string>
+  /** In epoch milliseconds. */
+  until: number
   timer: NodeJS.Timeout
 }
 
@@ -47,9 +49,9 @@ export class Runs {
     return this.#live.get(runId)?.memory
   }
 
-  /** To be called once for each lease. The lease then keeps the run, so the run's review is closed. */
+  /** To be called once for each lease. The lease then keeps the run, and its review only those steps that still wait. */
   join(sessionId: string, runId: DesktopRunId, memory: RunMemory): void {
-    this.#closeReview(runId)
+    this.#forgetApproved(runId)
     const run = this.#live.get(runId)
     if (run) {
       run.leases++
@@ -70,19 +72,21 @@ export class Runs {
     await this.#end(run, end)
   }
 
-  /** Further approvals of the run join the first one's review, and its expiry. */
+  /** Further approvals of the run join the first one's review, which lasts as long as the last of them. */
   waitForReview(runId: DesktopRunId, actionId: string, expiresAt: string, target?: RunTarget): void {
     const run = this.#live.get(runId)
     if (!run) return
-    const review = this.#reviews.get(runId) ?? {
+    const known = this.#reviews.get(runId)
+    const until = Math.max(known?.until ?? 0, Date.parse(expiresAt))
+    clearTimeout(known?.timer)
+    this.#reviews.set(runId, {
       run,
-      target,
-      ids: new Set(),
-      approved: new Set(),
-      timer: setTimeout(() => void this.#conclude(run), Math.max(0, Date.parse(expiresAt) - Date.now())).unref(),
-    }
-    review.ids.add(actionId)
-    this.#reviews.set(runId, review)
+      target: known?.target ?? target,
+      ids: new Set(known?.ids).add(actionId),
+      approved: known?.approved ?? new Set(),
+      until,
+      timer: setTimeout(() => void this.#conclude(run), Math.max(0, until - Date.now())).unref(),
+    })
   }
 
   /** Never fails. */
@@ -154,6 +158,14 @@ export class Runs {
     return this.discardReview(sessionId, id, 'complete').catch((error: unknown) =>
       log('warn', '审批页清理失败', { error: messageOf(error) }),
     )
+  }
+
+  #forgetApproved(runId: DesktopRunId): void {
+    const review = this.#reviews.get(runId)
+    if (!review) return
+    for (const id of review.approved) review.ids.delete(id)
+    review.approved.clear()
+    if (review.ids.size === 0) this.#closeReview(runId)
   }
 
   #closeReview(runId: DesktopRunId): void {

@@ -121,6 +121,22 @@ describe('a run with an open approval', () => {
     expect(ends()).toEqual(['a:chat:1 complete'])
   })
 
+  test('is kept for the second card while the chat goes on after the first, until that one expires', async () => {
+    vi.useFakeTimers()
+    const { sessions, lease, ends } = underReview()
+    await vi.advanceTimersByTimeAsync(10 * 60_000)
+    lease.waitForReview('order', inHalfAnHour())
+    await lease.release('complete')
+    await sessions.reviewSettled('pay', 'succeeded')
+    const next = sessions.lease('a', 'chat:2', target, ['pay'])
+    expect([next.runId, next.isInReview()]).toEqual(['a:chat:1', true])
+    await next.release('complete')
+    await vi.advanceTimersByTimeAsync(29 * 60_000)
+    expect(ends()).toEqual([])
+    await sessions.reviewSettled('order', 'succeeded')
+    expect(sessions.lease('a', 'chat:3', target, ['order']).runId).toBe('a:chat:1')
+  })
+
   test('ends with the last of its denied approvals', async () => {
     const { sessions, lease, ends } = underReview()
     lease.waitForReview('order', inHalfAnHour())
@@ -176,6 +192,20 @@ describe('what a run remembers', () => {
     host.page.title = '出错了'
     await lease.call('browser_read', {})
     expect(lease.pageFor()?.title).toBe('出错了')
+  })
+
+  test.each([
+    ['立即支付 (14:59)', '立即支付 (14:20)', true],
+    ['支付 ¥50（18:30 场）', '支付 ¥50（18:00 场）', false],
+  ])('are "%s" and then "%s" one payment? %s', async (first, second, isSame) => {
+    const { host, sessions } = testDesktop()
+    const lease = sessions.lease('a')
+    const steady = async (button: string) => {
+      host.page.buttons = [button]
+      await lease.lookPage()
+      return lease.sight('browser_click', { n: 1 }).seen?.steady
+    }
+    expect((await steady(first)) === (await steady(second))).toBe(isSame)
   })
 
   test('the newest 64 steps in the browser', async () => {

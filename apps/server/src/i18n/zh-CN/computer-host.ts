@@ -79,6 +79,7 @@ export const computerHost = {
   },
   officeTracked: (path: string, file: string) =>
     `${path} 里有修订（改动标记）。下面是全部接受修订之后的文字，看不出改了哪里；要说改了什么，先用命令看改过的段落：unzip -p ${file} word/document.xml | perl -pe 's|</w:p>|\\n|g' | grep -E '<w:(ins|del|moveFrom|moveTo) '。其中 w:ins 里是加上的字，w:del 里是删掉的字。`,
+  officeOpen: '用户可能正开着这个文件：现在改，他一存盘就盖掉了。要改，先请他存好、关掉。',
   officeAsText: (path: string) =>
     `${path} 是 Word、PowerPoint 或 Excel 文件，存成纯文字会打不开。要改它，请用能写这种格式的办法（比如 python 的 python-docx、python-pptx、openpyxl）。`,
   documentAsText: (path: string) =>

@@ -1,7 +1,7 @@
 /** What is in the files of the user's own computer: reading, writing and editing. */
 import { randomUUID } from 'node:crypto'
 import { open, readFile, rename, rm, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { encodingOf } from '#core/util/encoding.ts'
 import { quoted } from '#core/util/shell.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -42,6 +42,7 @@ export async function read({ path: shown }: FileRequest, { access, images }: Hos
   try {
     const { text, cut, tracked, notes: remarks } = await readOfficeText(kind, bytes, MAX_OFFICE_TEXT)
     const notes = [
+      ...((await isOpen(path)) ? [texts.officeOpen] : []),
       ...(tracked ? [texts.officeTracked(shown, quoted(path))] : []),
       ...remarks,
       ...(cut ? [texts.officeCut(shown, MAX_OFFICE_TEXT)] : []),
@@ -50,6 +51,14 @@ export async function read({ path: shown }: FileRequest, { access, images }: Hos
   } catch {
     throw new HostPathError(texts.badOffice(shown))
   }
+}
+
+/** Whether an office program keeps its own file beside this one. Word's is named without its first characters. */
+async function isOpen(path: string): Promise<boolean> {
+  const name = basename(path)
+  const beside = [`.~lock.${name}#`, ...[0, 1, 2].map((missing) => `~$${name.slice(missing)}`)]
+  const found = await Promise.all(beside.map((other) => statusOf(join(dirname(path), other))))
+  return found.some((status) => status !== undefined)
 }
 
 export async function readPdf({ path: shown }: FileRequest, { access }: HostFiles) {

@@ -300,3 +300,13 @@ test('an office document is read as its text, cut with a notice, and never overw
   }
   await expect(ask('edit', '~/long.xlsx', { find: 'x' })).rejects.toThrow(texts.officeAsText('~/long.xlsx'))
 })
+
+test.each(['~$预算表.xlsx', '~$算表.xlsx', '.~lock.预算表.xlsx#'])(
+  '"%s" tells that the document is open',
+  async (lock) => {
+    const { ask, put } = disk({ [lock]: '' })
+    for (const name of ['预算表.xlsx', '名单.xlsx']) put(name, workbook(''))
+    expect(await ask('read', '~/预算表.xlsx')).toHaveProperty('message', texts.officeOpen)
+    expect(await ask('read', '~/名单.xlsx')).not.toHaveProperty('message')
+  },
+)

@@ -62,6 +62,20 @@ test('a table keeps its columns: an empty cell has a sign, and a tick from a fon
   expect(read.notes).toEqual([EMPTY_SIGN])
 })
 
+test('a slide’s table keeps its columns, too: an empty cell has a sign, and a merged one none', () => {
+  const cell = (text: string, merged = '') =>
+    `<a:tc${merged}><a:txBody><a:bodyPr/><a:p>${text && `<a:r><a:t>${text}</a:t></a:r>`}<a:endParaRPr/></a:p></a:txBody><a:tcPr/></a:tc>`
+  const rows = [
+    [cell('收入'), cell(''), cell('52')],
+    [cell('合计', ' gridSpan="2"'), cell('', ' hMerge="1"'), cell('', ' rowSpan="2"')],
+    [cell('备注'), cell('见附件'), cell('', ' vMerge="1"')],
+  ]
+  const table = rows.map((cells) => `<a:tr h="0">${cells.join('')}</a:tr>`).join('')
+  const read = officeText('pptx', zip({ 'ppt/slides/slide1.xml': `<a:tbl>${table}</a:tbl>` }))
+  expect(read.text.split('\n').slice(1)).toEqual(['收入', '–', '52', '合计', '–', '备注', '见附件'])
+  expect(read.notes).toEqual([EMPTY_SIGN])
+})
+
 test('tracked changes read as accepted, and are told of', () => {
   const read = (xml: string) => officeText('docx', zip({ 'word/document.xml': xml }))
   const rent = `<w:p><w:r><w:t>月租</w:t></w:r><w:del><w:r><w:delText>4200</w:delText></w:r></w:del>

@@ -79,7 +79,7 @@ function documentLines(files: Entries, _limit: number, note: Note): Iterable<str
   const document = xmlOf(files, MAIN_DOCUMENT)
   if (isAutoNumbered(files, document)) note(texts.autoNumbered)
   if (HIDDEN_WORDS.test(document)) note(texts.hidden)
-  return paragraphs(withMarkedGaps(withoutElements(document, 'w:moveFrom'), note), 'w')
+  return paragraphs(withMarkedGaps(withoutElements(document, 'w:moveFrom'), 'w', note), 'w')
 }
 
 /** Whoever counts the lines instead cites the wrong clause. Paragraphs have their numbers from a list or a style. */
@@ -93,28 +93,29 @@ function isAutoNumbered(files: Entries, document: string): boolean {
   )
 }
 
-/** A cell isn't empty with one of these in it, nor when it goes on with the one above it. */
-const NO_GAP = /<w:(sym|drawing|pict|object|ffData)[\s/>]|<w:vMerge(?![^>]*restart)/
+/** A cell isn't empty with one of these in it, nor when it goes on with the one above or before it. */
+const NO_GAP =
+  /<(w:(sym|drawing|pict|object|ffData)|a:blip|m:t)[\s/>]|<w:vMerge(?![^>]*restart)|^<a:tc [^<>]*[hv]Merge="(1|true)"/
 
 /** An empty cell gets a sign: each cell is a line, and the next one's would be taken for its column's. */
-function withMarkedGaps(xml: string, note: Note): string {
-  const [rest = '', ...cells] = xml.split('</w:tc>').reverse()
+function withMarkedGaps(xml: string, prefix: 'w' | 'a', note: Note): string {
+  const [rest = '', ...cells] = xml.split(`</${prefix}:tc>`).reverse()
   const marked = cells.map((piece) => {
-    const cell = piece.slice(Math.max(piece.lastIndexOf('<w:tc>'), piece.lastIndexOf('<w:tc ')))
-    const isGap = cell.startsWith('<w:tc') && !NO_GAP.test(cell) && paragraphs(cell, 'w').next().done
+    const cell = piece.slice(Math.max(piece.lastIndexOf(`<${prefix}:tc>`), piece.lastIndexOf(`<${prefix}:tc `)))
+    const isGap = cell.startsWith(`<${prefix}:tc`) && !NO_GAP.test(cell) && paragraphs(cell, prefix).next().done
     if (!isGap) return piece
     note(texts.emptySign(EMPTY_SIGN))
-    return `${piece}<w:p><w:t>${EMPTY_SIGN}</w:t></w:p>`
+    return `${piece}<${prefix}:p><${prefix}:t>${EMPTY_SIGN}</${prefix}:t></${prefix}:p>`
   })
-  return [...marked.reverse(), rest].join('</w:tc>')
+  return [...marked.reverse(), rest].join(`</${prefix}:tc>`)
 }
 
-function* presentationLines(files: Entries): Generator<string> {
+function* presentationLines(files: Entries, _limit: number, note: Note): Generator<string> {
   for (const [index, slide] of slidesOf(files).entries()) {
     const page = index + 1
     if (index > 0) yield ''
     yield texts.slide(page)
-    yield [...paragraphs(xmlOf(files, slide), 'a')].join('\n') || texts.emptySlide
+    yield [...paragraphs(withMarkedGaps(xmlOf(files, slide), 'a', note), 'a')].join('\n') || texts.emptySlide
     const notes = notesOf(files, slide, page)
     if (notes.trim()) yield* ['', texts.notes, notes]
   }

@@ -22,3 +22,13 @@ test("an image is described by the file's own format and size, and a scaled copy
     `${file}为了发给你，另做了一份 1024×768 的 JPEG 副本；文件本身仍是 HEIC，没有改动。`,
   )
 })
+
+test.each([
+  ['a price list', 1080, 9000, 123, 1024, true],
+  ['a screenshot', 1170, 2532, 473, 1024, false],
+  ['a small strip', 2000, 300, 1024, 154, false],
+])('a copy of %s is told to be illegible only when it is', (_, width, height, copyWidth, copyHeight, isIllegible) => {
+  const original = { width, height, format: 'png' }
+  const told = computerHost.operations.imageRead('a', { width: copyWidth, height: copyHeight, copied: true, original })
+  expect(told.includes('裁成几段')).toBe(isIllegible)
+})

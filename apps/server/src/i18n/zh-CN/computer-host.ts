@@ -6,6 +6,9 @@ interface ReadImage {
   original: { width: number; height: number; format: string }
 }
 
+/** In pixels. Of a long page of text, a narrower copy can't be read. */
+const LEGIBLE_SIDE = 400
+
 /** Working on the user's own Mac: what the model is told, and why a command or file operation is refused. */
 export const computerHost = {
   // Commands, approvals and background runs
@@ -74,6 +77,7 @@ export const computerHost = {
     autoNumbered:
       'Word 自动排的编号不在文字里，别照行数：要说第几条，先用命令从 word/numbering.xml 和段落、样式里的 w:numPr 算出来。',
     emptySign: (sign: string) => `表格里单独的「${sign}」表示空格子。`,
+    mergedSign: (sign: string) => `表格里单独的「${sign}」表示和上面是同一格，不是空的。`,
     rounded: '有的数字按表里的格式四舍五入了：要计算，就用命令读原值。',
     unrendered: (value: string, format: string) => `${value}（格式 ${format}）`,
   },
@@ -125,7 +129,12 @@ export const computerHost = {
       const copy = copied
         ? `为了发给你，另做了一份 ${width}×${height} 的 JPEG 副本；文件本身仍是 ${format}，没有改动。`
         : ''
-      return `图片「${path}」：${format} 格式，${original.width}×${original.height}。${copy}`
+      const [side, originalSide] = [Math.min(width, height), Math.min(original.width, original.height)]
+      const isTooSmall = side < LEGIBLE_SIDE && side * 2 < originalSide
+      const unread = isTooSmall
+        ? '副本缩得太小，字和数字会认错：要读上面的字，先用命令裁成几段（长不超过宽的 1.5 倍），存到临时文件夹，再逐段读。'
+        : ''
+      return `图片「${path}」：${format} 格式，${original.width}×${original.height}。${copy}${unread}`
     },
     deleteAwaiting:
       '永久删除不能撤销，已提交给用户确认。请告诉用户要删什么，请用户在对话里的审批卡片上确认；然后停下等待，不要换别的方式删。如果用户只是想清理，可以改用 trash 移到废纸篓。',

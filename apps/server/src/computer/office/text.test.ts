@@ -214,6 +214,26 @@ test('every cell is in its column, and no empty element shifts a later string or
   })
 })
 
+test('a cell that is merged downwards says so in each row that has something else', () => {
+  const cell = (text: string) => (text ? `<c t="str"><v>${text}</v></c>` : '<c/>')
+  const rows = [['座位表'], [], ['3', '王敏', '素食'], ['', '李静'], ['', '赵强'], ['', '孙宇'], ['', '合计 4 人']]
+  const merges = ['A1:C2', 'A3:A5', 'C3:C4', 'A6:A7', 'B6:C6'].map((ref) => `<mergeCell ref="${ref}"/>`)
+  const bytes = zip({
+    'xl/worksheets/sheet1.xml': `<sheetData>${rows.map((cells) => `<row>${cells.map(cell).join('')}</row>`).join('')}
+      </sheetData><mergeCells>${merges.join('')}</mergeCells>`,
+  })
+  const { text, notes } = officeText('xlsx', bytes)
+  expect(text.split('\n').slice(1)).toEqual([
+    '座位表',
+    '3\t王敏\t素食',
+    '↑\t李静\t↑',
+    '↑\t赵强',
+    '\t孙宇',
+    '\t合计 4 人',
+  ])
+  expect(notes).toEqual(['表格里单独的「↑」表示和上面是同一格，不是空的。'])
+})
+
 test.each([
   ['docx', Buffer.from('plain'), 'not a zip archive'],
   ['docx', zip({}), 'no word/document.xml'],

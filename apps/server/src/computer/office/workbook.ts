@@ -19,6 +19,8 @@ const LAST_COLUMN = 16_383
 const EMPTY = cellOf('')
 /** A model miscounts tabs that follow one another, and takes a number for the next column's. */
 export const EMPTY_SIGN = '–'
+/** Beside three guests who share a table, its number is one cell. */
+const MERGED_SIGN = '↑'
 /** A user who sends a table on doesn't mean what they have hidden in it, such as another client's rows. */
 const HIDDEN = /<(row|col) [^<>]*\bhidden="(1|true)"/
 const texts = zhCN.computerHost.office
@@ -31,11 +33,15 @@ export function* workbookLines(files: Entries, limit: number, note: Note): Gener
     if (hidden || HIDDEN.test(sheet)) note(texts.hidden)
     if (index > 0) yield ''
     yield texts.sheet(title || String(index + 1))
+    const markMerged = mergedMarker(sheet)
     let empty = true
+    let number = 0
     for (const row of elements(sheet, 'row')) {
+      number = Number(row.attributes.get('r') ?? number + 1)
       const cells = rowCells(row, read, limit)
       if (!cells) continue
       empty = false
+      if (markMerged(number, cells)) note(texts.mergedSign(MERGED_SIGN))
       const first = cells.findIndex(Boolean)
       if (cells.includes(undefined, first)) note(texts.emptySign(EMPTY_SIGN))
       yield Array.from(cells, (text, place) => text ?? (place > first ? EMPTY_SIGN : '')).join('\t')
@@ -77,6 +83,28 @@ function rowCells(
     if (filled && length > limit) break
   }
   return filled ? cells : undefined
+}
+
+/** Takes the rows in order, and marks those of their cells that are one with a text above. Tells whether a row has any. */
+function mergedMarker(sheet: string): (row: number, cells: (string | undefined)[]) => boolean {
+  const ranges = Array.from(elements(sheet.slice(sheet.lastIndexOf('</sheetData>')), 'mergeCell'), ({ attributes }) => {
+    const [, letters = '', first, last] = /^([A-Z]+)(\d+):[A-Z]+(\d+)$/.exec(attributes.get('ref') ?? '') ?? []
+    return { column: columnIndex(letters), first: Number(first), last: Number(last) }
+  })
+  const beginning = Map.groupBy(ranges, ({ first }) => first)
+  const lastRows = new Map<number, number>()
+  return (row, cells) => {
+    let isMarked = false
+    for (const [column, last] of lastRows) {
+      if (row > last) lastRows.delete(column)
+      else if (!cells[column]) {
+        cells[column] = MERGED_SIGN
+        isMarked = true
+      }
+    }
+    for (const { column, last } of beginning.get(row) ?? []) if (cells[column]?.trim()) lastRows.set(column, last)
+    return isMarked
+  }
 }
 
 function cellReader(files: Entries, note: Note): (cell: XmlElement) => Cell {

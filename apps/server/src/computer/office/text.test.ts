@@ -111,6 +111,24 @@ test('what isn’t read is named, unless there is nothing in it', () => {
   })
 })
 
+test('a document tells of wide pictures, equations and embedded objects, and reads the signs of “Insert symbol”', () => {
+  const read = (xml: string, ...parts: string[]) =>
+    officeText('docx', zip({ 'word/document.xml': xml, ...Object.fromEntries(parts.map((part) => [part, ''])) }))
+  const sign = (char: string) => `<w:r><w:sym w:font="Symbol" w:char="F0${char}"/></w:r>`
+  const area = `<w:p><w:t>面积</w:t>${sign('B3')}<w:t>90平方米</w:t>${sign('B1')}<w:t>2</w:t></w:p>`
+  expect(read(area)).toMatchObject({ text: '面积≥90平方米±2', notes: [] })
+
+  const picture = (width: number) =>
+    `<w:p><w:drawing><wp:inline><wp:extent cx="${width}" cy="1"/><pic:pic></pic:pic></wp:inline></w:drawing></w:p>`
+  expect(read(area + picture(900_000), 'word/media/logo.png').notes).toEqual([])
+  const shape = picture(5_000_000).replaceAll('pic:pic', 'wps:wsp')
+  expect(read(area + shape, 'word/media/logo.png').notes).toEqual([])
+  const equation = '<w:p><m:oMath><m:r><m:t>a=b</m:t></m:r></m:oMath></w:p>'
+  expect(read(area + picture(5_000_000) + equation, 'word/media/a.png', 'word/embeddings/sheet.xlsx').notes).toEqual([
+    '还有没读的：图片（word/media）、嵌入的对象（word/embeddings）、公式（m:oMath）。',
+  ])
+})
+
 test.each([
   ['by a list', '<w:numPr><w:numId w:val="1"/></w:numPr>', '%1', true],
   ['by a style', '<w:pStyle w:val="Clause"/>', '%1.%2', true],

@@ -6,7 +6,7 @@ import type { OfficeKind } from './kind.ts'
 import { numberedParts, partRelationships, relationshipId, xmlOf } from './parts.ts'
 import { withMarkedStrikes, withoutSeams } from './struck.ts'
 import { EMPTY_SIGN, type Note, workbookLines } from './workbook.ts'
-import { decodeEntities, elements, withoutElements, type XmlElement } from './xml.ts'
+import { decodeEntities, elements, firstElement, withoutElements, type XmlElement } from './xml.ts'
 
 /** Each reader gives its text piece by piece, so that nothing is rendered far beyond the limit. */
 const READERS: Record<OfficeKind, (files: Entries, limit: number, note: Note) => Iterable<string>> = {
@@ -17,6 +17,8 @@ const READERS: Record<OfficeKind, (files: Entries, limit: number, note: Note) =>
 
 const texts = zhCN.computerHost.office
 const MAIN_DOCUMENT = 'word/document.xml'
+/** In the unit of the sizes in office files. */
+const CENTIMETRE = 360_000
 const DRAWN = /\/(diagramData|chart|chartEx)$/
 
 export interface OfficeText {
@@ -33,7 +35,8 @@ export interface OfficeText {
 /** Fails on a malformed file. */
 export function officeText(kind: OfficeKind, bytes: Buffer, limit = Infinity): OfficeText {
   const archive = unzip(bytes)
-  const tracked = /<w:(ins|del|moveFrom|moveTo)[\s/>]/.test(xmlOf(archive.files, MAIN_DOCUMENT))
+  const document = xmlOf(archive.files, MAIN_DOCUMENT)
+  const tracked = /<w:(ins|del|moveFrom|moveTo)[\s/>]/.test(document)
   const notes = new Set<string>()
   let text: string | undefined
   let cut = false
@@ -42,7 +45,7 @@ export function officeText(kind: OfficeKind, bytes: Buffer, limit = Infinity): O
     cut = text.length > limit
     if (cut) break
   }
-  const unread = unreadParts(archive.files, !text)
+  const unread = unreadParts(archive.files, document, !text)
   if (unread.length > 0) notes.add(texts.unread(unread))
   return { text: head(text ?? '', limit), cut: cut || archive.cut, tracked, notes: [...notes] }
 }
@@ -55,7 +58,7 @@ const UNREAD: [name: string, part: RegExp][] = [
 ]
 
 /** What has words of its own and isn't read; a document without any text may be a scan. */
-function unreadParts(files: Entries, isEmpty: boolean): string[] {
+function unreadParts(files: Entries, document: string, isEmpty: boolean): string[] {
   const names = [...files.keys()]
   const parts = UNREAD.flatMap(([name, pattern]) => {
     const part = names.find((file) => pattern.test(file) && /<(\w+:)?t(ext)?( [^<>]*)?>[^<]/.test(xmlOf(files, file)))
@@ -66,8 +69,20 @@ function unreadParts(files: Entries, isEmpty: boolean): string[] {
     return related.some(({ type }) => DRAWN.test(type)) ? [index + 1] : []
   })
   if (drawn.length > 0) parts.push(texts.drawn(drawn))
-  if (isEmpty && names.some((name) => name.startsWith('word/media/'))) parts.push(`${texts.pictures}（word/media）`)
+  const holds = (folder: string) => names.some((name) => name.startsWith(folder))
+  if (holds('word/media/') && (isEmpty || hasWidePicture(document))) parts.push(`${texts.pictures}（word/media）`)
+  if (holds('word/embeddings/')) parts.push(`${texts.embedded}（word/embeddings）`)
+  if (/<m:t[ >]/.test(document)) parts.push(`${texts.equations}（m:oMath）`)
   return parts
+}
+
+/** One that may show a table or a page. The others are logos, icons and signatures. */
+function hasWidePicture(document: string): boolean {
+  return Array.from(elements(document, 'wp:inline', 'wp:anchor')).some(
+    ({ content }) =>
+      content.includes('<pic:pic') &&
+      Number(firstElement(content, 'wp:extent')?.attributes.get('cx')) >= 8 * CENTIMETRE,
+  )
 }
 
 /** Of a heading that runs on into its text, Word hides the end of the paragraph and no word. */
@@ -149,8 +164,26 @@ const MARKS = new Map([
   ['w:noBreakHyphen', '-'],
 ])
 
-/** Ticks and boxes that Word's "Insert symbol" takes from a font of pictures, by the last two digits of their code. */
-const TICKS: Record<string, Record<string, string>> = {
+/** What Word's "Insert symbol" takes from a font of signs, by the last two digits of its code. */
+const SIGNS: Record<string, Record<string, string>> = {
+  Symbol: {
+    A3: '≤',
+    AE: '→',
+    B0: '°',
+    B1: '±',
+    B3: '≥',
+    B4: '×',
+    B8: '÷',
+    B9: '≠',
+    BB: '≈',
+    '44': 'Δ',
+    '57': 'Ω',
+    '61': 'α',
+    '62': 'β',
+    '66': 'φ',
+    '6D': 'μ',
+    '70': 'π',
+  },
   Wingdings: { '6F': '□', A8: '□', FB: '✗', FC: '✓', FD: '☒', FE: '☑' },
   'Wingdings 2': { '4F': '✗', '50': '✓', '51': '☒', '52': '☑', A3: '□' },
 }
@@ -163,7 +196,7 @@ function* paragraphs(xml: string, prefix: 'w' | 'a'): Generator<string> {
   for (const piece of withMarkedStrikes(withoutElements(xml, 'mc:Fallback'), `${prefix}:`).split(`</${prefix}:p>`)) {
     let text = ''
     for (const { name, content, attributes } of elements(piece, `${prefix}:t`, 'w:rt', 'w:sym', ...MARKS.keys())) {
-      const mark = name === 'w:sym' ? tickOf(attributes) : MARKS.get(name)
+      const mark = name === 'w:sym' ? signOf(attributes) : MARKS.get(name)
       if (mark) text += mark
       else if (name !== 'w:rt' && !content.includes('<')) text += decodeEntities(content)
     }
@@ -171,6 +204,6 @@ function* paragraphs(xml: string, prefix: 'w' | 'a'): Generator<string> {
   }
 }
 
-function tickOf(symbol: XmlElement['attributes']): string | undefined {
-  return TICKS[symbol.get('w:font') ?? '']?.[symbol.get('w:char')?.slice(-2).toUpperCase() ?? '']
+function signOf(symbol: XmlElement['attributes']): string | undefined {
+  return SIGNS[symbol.get('w:font') ?? '']?.[symbol.get('w:char')?.slice(-2).toUpperCase() ?? '']
 }

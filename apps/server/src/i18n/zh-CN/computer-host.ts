@@ -69,6 +69,8 @@ export const computerHost = {
     footnotes: '脚注',
     endnotes: '尾注',
     pictures: '图片',
+    equations: '公式',
+    embedded: '嵌入的对象',
     notes: '备注：',
     sheet: (title: string) => `## 工作表 ${title}`,
     emptySheet: '（空）',

@@ -161,6 +161,18 @@ test('a file is saved with its ending, whatever its title', async () => {
 })
 
 test.each([
+  ['web', '行程', '行程.html'],
+  ['web', 'Index.HTML', 'Index.HTML'],
+  ['markdown', '3.5 版说明', '3.5 版说明.md'],
+  ['code', 'a.py', 'a.py'],
+] as const)('written content of kind %s and title %s is saved as %s', async (kind, title, name) => {
+  const { artifacts, content } = await server()
+  const { artifact } = await artifacts.presentContent('me', { kind, text: 'x', title, language: 'c.x' }, chat)
+  const disposition = (await content(artifact.id, 1)).headers.get('content-disposition') ?? ''
+  expect(decodeURIComponent(disposition)).toBe(`inline; filename*=UTF-8''${name}`)
+})
+
+test.each([
   ['0123456789', 'bytes=0-3', 206, 'bytes 0-3/10', '0123'],
   ['0123456789', 'bytes=7-', 206, 'bytes 7-9/10', '789'],
   ['0123456789', 'bytes=8-500', 206, 'bytes 8-9/10', '89'],

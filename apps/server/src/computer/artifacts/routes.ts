@@ -150,8 +150,17 @@ function charsetOf(mime: string, encoding: TextEncoding = 'utf-8'): string {
   return encoding !== 'utf-8' && mime === 'text/html' ? '' : `; charset=${encoding}`
 }
 
+/** By source. Code may be in any language, and keeps its title. */
+const WRITTEN_ENDINGS: Record<string, string> = {
+  'content:web': '.html',
+  'content:svg': '.svg',
+  'content:markdown': '.md',
+  'content:mermaid': '.mmd',
+}
+
 /** The system opens a file by its ending, which an agent's title lacks. */
 function fileNameOf({ kind, title, source }: Artifact): string {
-  const ending = kind === 'file' && !source.startsWith('content:') ? extname(source) : ''
+  const isPath = kind === 'file' && !source.startsWith('content:')
+  const ending = isPath ? extname(source) : (WRITTEN_ENDINGS[source] ?? '')
   return title.toLowerCase().endsWith(ending.toLowerCase()) ? title : title + ending
 }

@@ -20,12 +20,18 @@ test.each([
 ])('of %s isn’t loaded: %j', (page, notLoaded) => expect(pageLimits(page).notLoaded).toEqual(notLoaded))
 
 test.each([
-  [`<script>link.download = 'a.csv'</script>`, { downloads: true, prints: false, keeps: false }],
-  ['<a download="a.csv" href="data:,">', { downloads: true, prints: false, keeps: false }],
-  ['<button onclick="window.print()">', { downloads: false, prints: true, keeps: false }],
-  ['<script>const ticks = JSON.parse(localStorage.ticks)</script>', { downloads: false, prints: false, keeps: true }],
-  ['<p>localStorage 和 print() 的用法</p>', { downloads: false, prints: false, keeps: false }],
-])('%s uses %j', (page, uses) => expect(pageLimits(page)).toMatchObject(uses))
+  [`<script>link.download = 'a.csv'</script>`, ['downloads']],
+  ['<a download="a.csv" href="data:,">', ['downloads']],
+  ['<button onclick="window.print()">', ['prints']],
+  ['<script>const ticks = JSON.parse(localStorage.ticks)</script>', ['keeps']],
+  ['<script>const rates = await (await fetch(api)).json()</script>', ['fetches']],
+  [`<script>const request = new XMLHttpRequest()</script>`, ['fetches']],
+  ['<script>orders.fetch(1); prefetch(2)</script>', []],
+  ['<p>localStorage、fetch(url) 和 print() 的用法</p>', []],
+])('%s uses %j', (page, used) => {
+  const { notLoaded, ...uses } = pageLimits(page)
+  expect(Object.entries(uses).flatMap(([name, isUsed]) => (isUsed ? [name] : []))).toEqual(used)
+})
 
 test('a large page takes no time, whatever it repeats', { timeout: 60_000 }, () => {
   const starts = ['', '<script>', '<a', '<link stylesheet']

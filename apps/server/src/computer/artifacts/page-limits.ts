@@ -3,6 +3,8 @@
 interface PageLimits {
   /** Addresses of scripts, styles, pictures and frames that it loads. */
   notLoaded: string[]
+  /** It asks for data while it runs. */
+  fetches: boolean
   downloads: boolean
   prints: boolean
   /** It stores something for the next time. */
@@ -27,6 +29,7 @@ export function pageLimits(page: string): PageLimits {
   const script = scriptsIn(page)
   return {
     notLoaded: [...new Set([...addressesIn(page, LOADED), ...addressesIn(script, LOADED_BY_SCRIPT)])],
+    fetches: /(?<!\.)\bfetch\(|\bnew (XMLHttpRequest|WebSocket)\b/.test(script),
     downloads:
       /<a\b[^<>]*\sdownload\b/i.test(page) || /\.download\s*=|["']download["']\s*,|showSaveFilePicker/.test(script),
     prints: /\bprint\(\)/.test(script),

@@ -16,8 +16,13 @@ export const artifacts = {
   notLoaded: (addresses: readonly string[]) =>
     `但卡片里加载不了这些，用到它们的地方会是空白：${some(addresses)}。脚本和样式要直接写进页面，图片要写成 data:。`,
   /** What the page does that a card can't. */
-  inVain: (uses: { downloads: boolean; prints: boolean; keeps: boolean }) => {
-    const names = [uses.downloads && '下载', uses.prints && '打印', uses.keeps && '保存到下次打开'].filter(Boolean)
+  inVain: (uses: { fetches: boolean; downloads: boolean; prints: boolean; keeps: boolean }) => {
+    const names = [
+      uses.fetches && '从网上取数据（浏览器里也常常取不到：先取好，直接写进页面）',
+      uses.downloads && '下载',
+      uses.prints && '打印',
+      uses.keeps && '保存到下次打开',
+    ].filter(Boolean)
     return names.length > 0 ? `页面里的这些在卡片里没有用：${names.join('、')}。` : ''
   },
   /** Follows one of the two above, or both. */

@@ -49,10 +49,10 @@ export class Steps {
   }
 
   /** The current tab's page. */
-  read({ withImage = false, settle = false } = {}): Promise<Answer> {
+  read({ withImage = false, wait }: { withImage?: boolean; wait?: 'settle' | 'waitOn' } = {}): Promise<Answer> {
     const tab = this.engine.tab()
     return tab.step(async (page, signal) => {
-      if (settle) await tab.settle(page, signal)
+      if (wait) await tab[wait](page, signal)
       // First what may fail: a page's numbers must not come into force without the safety policy seeing them.
       const image = withImage ? await screenshot(page) : undefined
       return { page: await this.observer.observe(page, tab.id, signal), image, ...aboutUnseen(tab) }
@@ -63,7 +63,7 @@ export class Steps {
    * Acts on the current tab and answers the page that results; a tab that the action opens becomes current. Once the
    * action is done, a page that can't be read is no failure: whoever saw one would act again.
    */
-  async act(snapshotId: string | undefined, action: Action): Promise<Answer> {
+  async act(snapshotId: string | undefined, action: Action, { afterDialog = false } = {}): Promise<Answer> {
     const tab = this.engine.tab()
     const before = { tabs: new Set(this.engine.tabs.keys()), openedByPages: this.engine.openedByPages }
     let done: Answer | undefined
@@ -71,6 +71,7 @@ export class Steps {
       await tab.step(async (page, signal) => {
         if (snapshotId) await this.observer.requireDocument(page, snapshotId)
         signal.throwIfAborted()
+        if (!afterDialog) tab.beginAction()
         done = (await action(page, signal, tab)) ?? {}
         await tab.settle(page, signal)
       })
@@ -88,7 +89,7 @@ export class Steps {
       this.engine.current = opened
       const note = `页面打开了新标签页 ${opened}，已切换过去；原页面还在标签页 ${tab.id}。`
       try {
-        return { note, ...(await this.read({ settle: true })) }
+        return { note, ...(await this.read({ wait: 'settle' })) }
       } catch (error) {
         if (this.engine.tabs.has(opened) || !this.engine.tabs.has(tab.id)) throw error
         this.engine.current = tab.id
@@ -135,6 +136,9 @@ function aboutUnseen(tab: Tab) {
       : undefined,
     upload: wantsFile
       ? '网页要在这里选一个文件，这一步只有用户能做。其他内容先填好，不要提交；再请用户在这个标签页里选好文件、自己提交。'
+      : undefined,
+    unanswered: tab.isUnanswered
+      ? '网页还在等服务器回应，这里可能还是之前的内容。不要重复刚才的操作，重新读一次页面再看结果。'
       : undefined,
   }
 }

@@ -66,7 +66,7 @@ const COMMANDS = new Map([
       if (tab.dialog?.id !== dialog_id) throw new Error('没有这个对话框。请用 tab_get_js_dialog 重新查看。')
       steps.switchTo(tab_id)
       await tab.answerDialog(action === 'accept', prompt_text)
-      return steps.act(undefined, async () => ({ handled: action }))
+      return steps.act(undefined, async () => ({ handled: action }), { afterDialog: true })
     },
   ),
 ])

@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page, Request } from 'playwright-core'
 import type { CdpEvent } from '../bridge.ts'
 import { OutcomeUnknownError } from '../results.ts'
+import { DataRequests } from './requests.ts'
 import { type SendCdp, TabTransport } from './transport.ts'
 
 interface PageDialog {
@@ -53,6 +54,8 @@ export class Tab {
   readonly #steps = new Set<AbortController>()
   #unseen: Unseen = { downloads: [] }
   #navigation?: Request
+  /** Those of the document that is shown. */
+  #requests = new DataRequests()
   /** The page came back as it had been left. The library, which knows only pages that load, can't work it. */
   #isRestored = false
   #arrived = () => {}
@@ -104,9 +107,35 @@ export class Tab {
     return this.#send(method, params, cdpSessionId) as Promise<Result>
   }
 
-  /** Within a step: waits for what an action has set off, a navigation included. */
+  /** The server owes the page an answer to what the last action has set off, and `settle` has given up on it. */
+  get isUnanswered(): boolean {
+    return this.#requests.areOverdue
+  }
+
+  beginAction(): void {
+    this.#requests.beginStep()
+  }
+
+  /** Within a step: waits for what an action has set off, such as a server's answer or another page. */
   async settle(page: Page, signal: AbortSignal): Promise<void> {
     await sleep(REACTION_MS, undefined, { signal })
+    await this.#arrive(page, signal)
+    await this.#answered(page, signal)
+  }
+
+  /** Within a step: gives an overdue answer more time. */
+  async waitOn(page: Page, signal: AbortSignal): Promise<void> {
+    if (this.isUnanswered) await this.#answered(page, signal)
+  }
+
+  async #answered(page: Page, signal: AbortSignal): Promise<void> {
+    const requests = this.#requests
+    await requests.answered(signal)
+    // As after a login.
+    if (this.#navigation || requests !== this.#requests) await this.#arrive(page, signal)
+  }
+
+  async #arrive(page: Page, signal: AbortSignal): Promise<void> {
     const deadline = Date.now() + NAVIGATION_LIMIT_MS
     while (this.#navigation && Date.now() < deadline) await sleep(50, undefined, { signal })
     if (this.#isRestored) return
@@ -131,6 +160,7 @@ export class Tab {
 
   async answerDialog(accept: boolean, promptText?: string): Promise<void> {
     const { dialog } = this
+    this.#requests.resumeStep()
     await this.#send('Page.handleJavaScriptDialog', { accept, promptText })
     if (this.dialog === dialog) this.dialog = undefined
   }
@@ -147,6 +177,11 @@ export class Tab {
     } else if (isRestoration(event)) {
       this.#isRestored = true
     }
+    if (isNewDocument(event)) {
+      this.#requests.forget()
+      this.#requests = new DataRequests()
+    }
+    this.#requests.receive(event)
     if (/^Page\.(frameNavigated|navigatedWithinDocument)$/.test(event.method)) this.#arrived()
     this.#transport.receive(event)
   }
@@ -214,9 +249,14 @@ export class Tab {
   }
 }
 
+/** Whether the tab shows another document now. */
+function isNewDocument({ source, method, params }: CdpEvent): boolean {
+  return method === 'Page.frameNavigated' && !source.sessionId && !Object(params.frame).parentId
+}
+
 /** Whether the whole page has come out of Chrome's back/forward cache. */
-function isRestoration({ source, method, params }: CdpEvent): boolean {
-  return method === 'Page.frameNavigated' && !source.sessionId && params.type === 'BackForwardCacheRestore'
+function isRestoration(event: CdpEvent): boolean {
+  return isNewDocument(event) && event.params.type === 'BackForwardCacheRestore'
 }
 
 function isOfMainFrame(request: Request, page: Page): boolean {

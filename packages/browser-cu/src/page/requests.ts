@@ -1,0 +1,70 @@
+/** What a document asks its server for: a page that is read before the answer shows what was there before. */
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { CdpEvent } from '../bridge.ts'
+
+const ANSWER_LIMIT_MS = 3000
+/** What the page gets to draw an answer, or to ask for more, as for the list after something was saved. */
+const DRAWING_MS = 100
+
+export class DataRequests {
+  /** Method and address of those that have no response yet. The body may never end. */
+  readonly #open = new Map<string, string>()
+  /** Those of them that the step has brought. */
+  readonly #awaited = new Set<string>()
+  /**
+   * What was open when the step began: a chat that waits for messages, or a server that is down, would hold up each
+   * step. Nothing while there is no step to watch.
+   */
+  #before?: Set<string>
+  #hasNews = false
+  #isOverdue = false
+
+  /** The wait for them has ended without an answer, and there is none yet. */
+  get areOverdue(): boolean {
+    return this.#isOverdue && this.#awaited.size > 0
+  }
+
+  beginStep(): void {
+    this.forget()
+    this.#before = new Set(this.#open.values())
+  }
+
+  /** After a dialog, the step that it had halted goes on. */
+  resumeStep(): void {
+    if (!this.#before) this.beginStep()
+  }
+
+  /** Waits for the answers to what the step has brought, as long as that is bearable. */
+  async answered(signal: AbortSignal): Promise<void> {
+    const deadline = Date.now() + ANSWER_LIMIT_MS
+    while ((this.#hasNews || this.#awaited.size > 0) && Date.now() < deadline) {
+      this.#hasNews = false
+      while (this.#awaited.size > 0 && Date.now() < deadline) await sleep(20, undefined, { signal })
+      await sleep(DRAWING_MS, undefined, { signal })
+    }
+    this.#isOverdue = this.#awaited.size > 0
+    if (!this.#isOverdue) this.#before = undefined
+  }
+
+  /** Nobody waits for them any more. */
+  forget(): void {
+    this.#awaited.clear()
+    this.#hasNews = false
+    this.#isOverdue = false
+  }
+
+  receive({ method, params }: CdpEvent): void {
+    const id = String(params.requestId)
+    if (method === 'Network.requestWillBeSent' && /^(XHR|Fetch)$/.test(String(params.type))) {
+      const { method: verb, url } = params.request as { method: string; url: string }
+      const request = `${verb} ${url.split(/[?#]/, 1)}`
+      this.#open.set(id, request)
+      if (!this.#before || this.#before.has(request)) return
+      this.#awaited.add(id)
+      this.#hasNews = true
+    } else if (/^Network\.(responseReceived|loadingFinished|loadingFailed)$/.test(method)) {
+      this.#open.delete(id)
+      this.#awaited.delete(id)
+    }
+  }
+}

@@ -24,12 +24,18 @@ export default function createHits({ parentOf, childrenOf, roleOf, wordsOf, text
     }
   }
 
-  /** What lies at the middle of the part of the element that is in view, where a click on it lands. @param {Element} element */
-  function hitOn(element) {
+  /** Halfway down the part of the element that is in view, and that far across it. @param {Element} element */
+  function pointOn(element, across = 0.5) {
     const { left, top, right, bottom } = element.getClientRects()[0] ?? element.getBoundingClientRect()
-    /** @type {(from: number, to: number, size: number) => number} */
-    const middle = (from, to, size) => (Math.max(from, 0) + Math.min(to, size)) / 2
-    return innermostAt(middle(left, right, innerWidth), middle(top, bottom, innerHeight))
+    /** @type {(from: number, to: number, size: number, part: number) => number} */
+    const between = (from, to, size, part) => Math.max(from, 0) * (1 - part) + Math.min(to, size) * part
+    return { x: between(left, right, innerWidth, across), y: between(top, bottom, innerHeight, 0.5) }
+  }
+
+  /** What lies at the middle of the part that is in view, where a click on the element lands. @param {Element} element */
+  function hitOn(element) {
+    const { x, y } = pointOn(element)
+    return innermostAt(x, y)
   }
 
   /** Where positions within an element are counted from. @param {Element} element */
@@ -115,7 +121,19 @@ export default function createHits({ parentOf, childrenOf, roleOf, wordsOf, text
     return undefined
   }
 
+  /** A place beside what lies over the middle of the element, such as a chat bubble. @param {Element} element */
+  function freePlace(element) {
+    const origin = originOf(element)
+    for (const across of [0.1, 0.9]) {
+      const { x, y } = pointOn(element, across)
+      const hit = innermostAt(x, y)
+      if (isWithin(hit, element) && !meetsElse(element, hit)) return { x: x - origin.x, y: y - origin.y }
+    }
+    return undefined
+  }
+
   return {
+    isWithin,
     /**
      * What a click there works, and whether that is for something else. `inside`: the part of the element that it meets.
      * @type {(element: Element, position?: Point) => {control: Element, isForElse: boolean, inside: Element | null}}
@@ -131,7 +149,11 @@ export default function createHits({ parentOf, childrenOf, roleOf, wordsOf, text
       return hit && hit !== element && controlAround(hit) === element ? hit : null
     },
     /** @param {Element} element */
-    placeOn: (element) => (meetsElse(element, hitOn(element)) ? ownPlace(element) : undefined),
+    placeOn(element) {
+      const hit = hitOn(element)
+      if (!isWithin(hit, element)) return freePlace(element)
+      return meetsElse(element, hit) ? ownPlace(element) : undefined
+    },
     /** Names what lies over the element where a click would meet it. @type {(element: Element, position?: Point) => string} */
     coverOf(element, position) {
       let cover = targetIn(element, position)

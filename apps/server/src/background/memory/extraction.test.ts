@@ -76,6 +76,17 @@ test('a preference of long ago can be replaced, and then has the new date', asyn
   })
 })
 
+test.each(['agent', 'agent:default'])('a secret with the scope %s leaves what all know as it is', async (scope) => {
+  const { replies, afterTurn, keep, memories } = await setUp()
+  const { id } = await keep('用户在甲公司上班')
+  const secret = { content: '用户准备辞职', quote: '我准备辞职了', attribution: 'user', scope }
+  replies({ memories: [{ ...secret, replaces: id }] })
+  await afterTurn('只跟你说：我准备辞职了')
+  const seenBy = async (agentId: string) => (await memories.visibleTo(owner, agentId)).map(({ content }) => content)
+  expect(await seenBy('helper')).toEqual(['用户在甲公司上班'])
+  expect(await seenBy('default')).toEqual([secret.content, '用户在甲公司上班'])
+})
+
 test.each([
   ['that was shown whole', '沐沐对鸡蛋过敏', undefined, ['用户住在杭州']],
   ['that was shown in part', '沐沐'.padEnd(301, '长'), undefined, ['沐沐', '用户住在杭州']],

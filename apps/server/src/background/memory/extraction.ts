@@ -29,7 +29,8 @@ const MAX_SHOWN = { memories: 60, preferences: 45, corrections: 20, observations
 
 const statement = z.object({
   content: replyText(2, 300),
-  scope: scopeChoice.catch('user'),
+  // The known memories are shown with theirs as it is stored, "agent:<id>", and a reply may repeat that.
+  scope: z.preprocess((given) => (String(given).startsWith('agent') ? 'agent' : given), scopeChoice).catch('user'),
   // What others said, or a page, or what the model can't place, is nothing that the user said of themselves.
   attribution: z.literal('user'),
   quote: replyText(1, 1000),

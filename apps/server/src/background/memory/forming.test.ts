@@ -21,6 +21,13 @@ describe('a statement', () => {
     expect(await contents()).toEqual(left)
   })
 
+  test("on the subject of a preference for all replaces that, though it's meant for one agent", async () => {
+    const { former, keep, contents } = await memoryBench()
+    const { id: replaces } = await keep('回答要长', { kind: 'preference' })
+    await former.formMemory(owner, { ...about('回答要短'), replaces }, own)
+    expect(await contents()).toEqual(['回答要短'])
+  })
+
   test("that can't replace its predecessor forms nothing, and doesn't fail", async () => {
     const { memories, former, keep, contents } = await memoryBench()
     const { id: replaces } = await keep('用户住杭州')

@@ -178,12 +178,17 @@ export class MemoryFormer {
     return { same, forgotten: await isForgotten(store.query, 'memories_forgotten', owner, scopesOf(agentId), barred) }
   }
 
-  /** What a statement replaces. Never a paused memory: it would stay paused, its old text lost and the new one unused. */
+  /**
+   * What a statement replaces. Never a paused memory: it would stay paused, its old text lost and the new one unused. And
+   * since it takes the scope of the old one, a secret replaces none that others see. A preference on some aspect does:
+   * beside an older one for all it would go unheeded.
+   */
   async #predecessor(owner: string, { replaces, kind, subject }: Statement, { scope, agentId }: Target) {
     const hasAspect = kind === 'preference' && subject !== undefined
     if (!replaces && !hasAspect) return undefined
     const visible = await this.#with.memories.visibleTo(owner, agentId)
-    const open = visible.filter((memory) => memory.enabled && mayReplace(agentId, memory))
+    const staysPrivate = (old: Memory) => scope === USER_SCOPE || old.scope === scope || hasAspect
+    const open = visible.filter((old) => old.enabled && mayReplace(agentId, old) && staysPrivate(old))
     // Who eats no mutton, and then no coriander, eats neither.
     const onThatAspect = (old: Memory) =>
       hasAspect && old.kind === kind && old.subject === subject && old.scope === scope && !isVital(old)

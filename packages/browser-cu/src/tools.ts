@@ -2,7 +2,7 @@
 import { z } from 'zod'
 import { COMMAND_SCHEMA, runCommand } from './api/commands.ts'
 import { clickOn } from './page/click.ts'
-import { fillIn } from './page/fill.ts'
+import { addTo, fillIn } from './page/fill.ts'
 import { isWebAddress, keyCombination } from './page/input.ts'
 import { jsonSchema, type Operation, operation, screenshot } from './steps.ts'
 
@@ -41,7 +41,7 @@ const open = operation(
 const read = operation(
   "Read the current page: URL, title, text, and the numbered elements that can be clicked or edited. Where several have the same name, 〔…〕 quotes the row of each. Colours aren't in the text: look with_image where they mean something.",
   { with_image: z.boolean().optional().describe('Also return a screenshot of the viewport') },
-  (steps, { with_image }) => steps.read({ withImage: with_image }),
+  (steps, { with_image }) => steps.read({ withImage: with_image, wait: 'waitOn' }),
 )
 
 /** The user has approved the step as they were shown it. No model is told of this argument, which only adds a check. */
@@ -56,19 +56,29 @@ const click = operation('Click element n, then read the page again.', { n, snaps
 )
 
 const type = operation(
-  'Focus element n and type text into it, in place of the text it has. Use browser_key for Enter.',
-  { n, text: z.string().describe('Text to type'), snapshot_id },
+  'Focus element n and type text into it, in place of all that it has, with its formatting, pictures and links. With add, these stay. Use browser_key for Enter.',
+  {
+    n,
+    text: z.string().describe('Text to type'),
+    add: z
+      .enum(['start', 'end'])
+      .optional()
+      .describe(
+        'Keep what the element has, and put the text there: "end" for one more paragraph or list item, which begins with a line break; "start" for a reply above the quoted mail, which ends with one',
+      ),
+    snapshot_id,
+  },
   (steps, args) =>
     steps.act(args.snapshot_id, async (page, signal) => {
       const target = await steps.observer.numbered(page, args.n)
-      const holds = await fillIn(target, args.text, signal)
+      const holds = await (args.add ? addTo(target, args.text, args.add, signal) : fillIn(target, args.text, signal))
       const note = '页面改动或截短了输入的内容：看看这一格现在的 value。'
       return { typed: args.text.length, name: target.name, ...(holds === false && { note }) }
     }),
 )
 
 const setValue = operation(
-  'Replace the whole value of input, textarea or contenteditable n at once (works for React-controlled fields), then read it back.',
+  'Replace the whole value of input, textarea or contenteditable n at once (works for React-controlled fields), then read it back. Its formatting, pictures and links are lost: browser_type with add keeps them.',
   { n, value: z.string().describe('The whole new value'), snapshot_id },
   (steps, { n, value, snapshot_id }) =>
     steps.act(snapshot_id, async (page, signal) => {

@@ -19,6 +19,7 @@ interface Described {
   value?: string
   checked?: boolean
   disabled?: boolean
+  readonly?: boolean
   options?: string[]
 }
 
@@ -45,7 +46,15 @@ interface Reader {
   inspect(element: unknown): Described & { tag: string }
   /** Whether the field takes text. What a row says may follow what is filled in there, without becoming another row. */
   startFilling(element: unknown): boolean
+  /** Gives the focus to a field. */
+  focus(element: unknown): void
+  /** Names the other field that has the focus, though this one was given it. */
+  focusedInstead(element: unknown): string | undefined
+  /** In the field that has the focus. */
+  placeCaret(element: unknown, place: 'start' | 'end'): void
   holds(element: unknown, value: string): boolean
+  /** How often the field says that. */
+  timesIn(element: unknown, text: string): number
   /** `undefined` when the element is no `select`. */
   unavailableOptions(element: unknown, wanted: string[]): { missing: string[]; disabled: string[] } | undefined
   frameOrigin(frame: unknown): Point & { scale: number }
@@ -67,6 +76,8 @@ interface PageText {
   text: string
   top: number
   distance: number
+  /** Stands at the end of a list that draws only what is in view. `next`: how far to scroll it for what comes next. */
+  list?: { id: number; next: number }
 }
 
 interface FrameDocument {
@@ -84,14 +95,18 @@ export interface Target {
 }
 
 const READER = pageFunction(new URL('reader.page.js', import.meta.url))
+const FIELDS = pageFunction(new URL('fields.page.js', import.meta.url))
 const HITS = pageFunction(new URL('hits.page.js', import.meta.url))
 const IDENTITIES = pageFunction(new URL('identities.page.js', import.meta.url))
+const LISTS = pageFunction(new URL('lists.page.js', import.meta.url))
 const ROWS = pageFunction(new URL('rows.page.js', import.meta.url))
 const TABLES = pageFunction(new URL('tables.page.js', import.meta.url))
 const SAME_THING = `(${createSameThing})(${withEarlierTimes})`
 const MAKE_READER = `(${READER})({
+  createFields: ${FIELDS},
   createHits: ${HITS},
   createIdentities: ${IDENTITIES},
+  createLists: ${LISTS},
   createRows: ${ROWS},
   createTables: ${TABLES},
   sameThing: ${SAME_THING},
@@ -224,7 +239,11 @@ export class Observer {
 
   async #read(frame: Frame): Promise<Reading & { document: FrameDocument }> {
     const document = await this.#document(frame)
-    return { ...JSON.parse(await document.reader.evaluate((reader) => reader.read())), document }
+    const reading: Reading = JSON.parse(await document.reader.evaluate((reader) => reader.read()))
+    for (const piece of reading.texts) {
+      if (piece.list) piece.text = restOfList(this.#numberOf(document, piece.list.id), piece.list.next)
+    }
+    return { ...reading, document }
   }
 
   /** "missing": the user sees something there, but it is still loading, hangs, or there was no room for it. */
@@ -256,6 +275,9 @@ export class Observer {
     return number
   }
 }
+
+const restOfList = (n: number, distance: number) =>
+  `\n（这个列表可能没完，滚动才会显示后面的：browser_scroll，n ${n}，distance ${distance}）\n`
 
 /** What the page's text and elements don't say, and what to do for the rest of them. */
 function leftOut(

@@ -2,14 +2,25 @@
  * Makes the reader of one document: see `Reader` in observe.ts. It changes nothing in the document and leaves no name
  * in it. Names are never taken from what was typed into a field, so none can give a password away.
  * @param {object} parts
+ * @param {typeof import('./fields.page.js').default} parts.createFields
  * @param {typeof import('./hits.page.js').default} parts.createHits
  * @param {typeof import('./identities.page.js').default} parts.createIdentities
+ * @param {typeof import('./lists.page.js').default} parts.createLists
  * @param {typeof import('./rows.page.js').default} parts.createRows
  * @param {typeof import('./tables.page.js').default} parts.createTables
  * @param {ReturnType<typeof import('./same-thing.ts').createSameThing>} parts.sameThing
  * @param {ReturnType<typeof import('@assistant/domain/prices').createPrices>} parts.prices
  */
-export default function createReader({ createHits, createIdentities, createRows, createTables, sameThing, prices }) {
+export default function createReader({
+  createFields,
+  createHits,
+  createIdentities,
+  createLists,
+  createRows,
+  createTables,
+  sameThing,
+  prices,
+}) {
   const NAME_LIMIT = 200
   const VALUE_LIMIT = 500
   const OPTION_LIMIT = 100
@@ -34,6 +45,9 @@ export default function createReader({ createHits, createIdentities, createRows,
 
   /** A "show password" button turns the field into a plain one. @type {WeakSet<Element>} */
   const passwords = new WeakSet()
+
+  /** They have a number only to be scrolled. @type {WeakSet<Element>} */
+  const cutLists = new WeakSet()
 
   /** Fields for which the browser has held back their form since the last reading. @type {Set<HTMLInputElement>} */
   const refused = new Set()
@@ -117,6 +131,7 @@ export default function createReader({ createHits, createIdentities, createRows,
     typedInto: (element) => (contentOf(element) !== undefined && !isPassword(element) ? contentOf(element) : undefined),
   })
   const hits = createHits({ parentOf, childrenOf, roleOf, wordsOf, textIn, tidy })
+  const fields = createFields({ isWithin: hits.isWithin, wordsOf, contentOf, tidy })
   const identities = createIdentities({ textIn, describe, rows, sameThing, prices })
 
   /** Without the brackets 〔 and 〕, which enclose the words of a row. @type {(text: string | null | undefined) => string} */
@@ -124,6 +139,17 @@ export default function createReader({ createHits, createIdentities, createRows,
 
   /** @param {Node[]} nodes */
   const textsIn = (nodes) => nodes.map((node) => textIn(node)).join(' ')
+
+  /** The letters of an icon font say nothing. @param {string} text */
+  const isWorded = (text) => /[\p{L}\p{N}]/u.test(text)
+
+  /** What the icons in it show under the pointer. @param {Element} element */
+  const titlesIn = (element) => {
+    if (isEditor(element) || element.matches('select')) return ''
+    const icons = [...element.querySelectorAll('[title], svg title')]
+    const shown = icons.filter((icon) => (icon.closest('svg') ?? icon).checkVisibility())
+    return named(shown.map((icon) => icon.getAttribute('title') ?? icon.textContent).join(' '))
+  }
 
   /**
    * What the element is called and, where that is something else, also what the user reads on it. An icon in a button
@@ -139,10 +165,10 @@ export default function createReader({ createHits, createIdentities, createRows,
     const called = named(textsIn(labelledBy)) || named(element.getAttribute('aria-label')) || named(textsIn(labels))
     const shown = isEditor(element) ? '' : named(textIn(element))
     const name = shown.includes(called) ? shown : called.includes(shown) ? called : `${called} ${shown}`
-    const attribute = ['placeholder', 'title', 'name'].map((it) => element.getAttribute(it)).find(Boolean)
-    const hint = attribute ?? element.querySelector('svg title')?.textContent
+    if (isWorded(name)) return name
+    const hint = named(element.getAttribute('placeholder')) || named(element.getAttribute('title')) || titlesIn(element)
     const button = element.parentElement?.closest('button, a[href], [role=button]')
-    return name || named(hint) || (button ? wordsOf(button) : '')
+    return hint || name || named(element.getAttribute('name')) || (button ? wordsOf(button) : '')
   }
 
   /**
@@ -210,18 +236,23 @@ export default function createReader({ createHits, createIdentities, createRows,
   function describe(element) {
     const value = isPassword(element) ? undefined : contentOf(element)
     const input = element instanceof HTMLInputElement ? element : undefined
+    const role = roleOf(element) || (cutLists.has(element) ? 'list' : 'generic')
+    // Component libraries draw their own box in the label, over an invisible one.
+    const box = role === 'generic' ? element.closest('label')?.control : input
     const ariaChecked = element.getAttribute('aria-checked')
     return {
-      role: roleOf(element) || 'generic',
-      name: nameOf(element),
+      role,
+      name: role === 'list' ? named(element.getAttribute('aria-label')) : nameOf(element),
       type: input?.type,
       value: value && shortened(value).toWellFormed(),
-      checked: input?.matches('[type=checkbox i], [type=radio i]')
-        ? input.checked
-        : ariaChecked
-          ? ariaChecked === 'true'
-          : undefined,
+      checked:
+        box instanceof HTMLInputElement && /^(checkbox|radio)$/.test(box.type)
+          ? box.checked
+          : ariaChecked
+            ? ariaChecked === 'true'
+            : undefined,
       disabled: element.matches(':disabled, [aria-disabled=true]') || undefined,
+      readonly: element.matches('[readonly]') || undefined,
       options: element instanceof HTMLSelectElement ? optionsOf(element) : undefined,
     }
   }
@@ -239,7 +270,7 @@ export default function createReader({ createHits, createIdentities, createRows,
     for (let it = /** @type {Element | null} */ (element); it && !it.matches('html, body'); it = parentOf(it)) {
       const words = wordsOf(it)
       if (words.length > CAPTION_LIMIT) break
-      if (words.includes(caption)) caption = words
+      if (words.includes(caption) || !isWorded(caption)) caption = words
     }
     return caption
   }
@@ -247,9 +278,12 @@ export default function createReader({ createHits, createIdentities, createRows,
   function read() {
     /** @type {{node: Element, distance: number}[]} */
     const controls = []
-    /** @type {{text: string, top: number, distance: number}[]} */
+    /** @type {{text: string, top: number, distance: number, list?: {id?: number, next: number}}[]} */
     const texts = []
+    /** What says that a list is cut, by that list. @type {Map<Element, {id?: number, next: number}>} */
+    const cuts = new Map()
     const range = document.createRange()
+    const lists = createLists()
     const tables = createTables({ isShown: (element) => isLaidOut(element, getComputedStyle(element)) })
 
     /** @type {(cell: Element, signs: {before: string, after: string}, visitChildren: () => void) => void} */
@@ -287,6 +321,7 @@ export default function createReader({ createHits, createIdentities, createRows,
         }
         range.selectNode(node)
         const { top, height } = range.getBoundingClientRect()
+        if (height > 0) lists.drawText(top + height)
         /** @param {number} offset */
         const heightOf = (offset) => top + height * Math.min(1, offset / text.length)
         for (let at = 0; height > 0 && at < text.length; at += TEXT_PIECE) {
@@ -302,7 +337,9 @@ export default function createReader({ createHits, createIdentities, createRows,
       if (!isLaidOut(node, style)) return
       const shown = style.visibility === 'visible'
       const box = shown && roleOf(node) ? node.getBoundingClientRect() : undefined
-      if (box && box.width > 0 && box.height > 0) controls.push({ node, distance: distance(box.top, box.bottom) })
+      const control = { node, distance: box ? distance(box.top, box.bottom) : 0 }
+      const isControl = !!box && box.width > 0 && box.height > 0
+      if (isControl) controls.push(control)
       const gap =
         node.localName === 'br' || !/^(inline|contents|table-cell)/.test(style.display)
           ? '\n'
@@ -321,8 +358,20 @@ export default function createReader({ createHits, createIdentities, createRows,
       if (node instanceof HTMLTableElement) tables.enter(node)
       const signs = visible ? tables.signsAround(node) : undefined
       separate()
+      const isList = shown && lists.enter(node, style)
       if (signs) visitCell(node, signs, visitChildren)
       else visitChildren()
+      const next = isList ? lists.leave() : undefined
+      if (next !== undefined) {
+        const list = { next }
+        const { top = 0, distance = 0 } = texts.at(-1) ?? {}
+        texts.push({ text: '', top, distance, list })
+        cuts.set(node, list)
+        // Before all others: without its number, the rest can't be reached.
+        control.distance = -1
+        if (!isControl) controls.push(control)
+        if (!roleOf(node)) cutLists.add(node)
+      }
       separate()
     }
     visit(document.body ?? document.documentElement, true)
@@ -331,11 +380,11 @@ export default function createReader({ createHits, createIdentities, createRows,
     const found = controls
       .filter((control) => near.has(control))
       .map(({ node, distance }) => ({ node, distance, element: describe(node) }))
-    const elements = identities.list(found).map(({ id, name, distance, element }) => ({
-      id,
-      distance,
-      element: { ...element, name },
-    }))
+    const elements = identities.list(found).map(({ id, name, distance, element, node }) => {
+      const cut = cuts.get(node)
+      if (cut) cut.id = id
+      return { id, distance, element: { ...element, name } }
+    })
     const unfilled = [...refused]
       .filter(({ validationMessage }) => validationMessage)
       .map((field) => `「${nameOf(field)}」${field.validationMessage}`)
@@ -383,8 +432,7 @@ export default function createReader({ createHits, createIdentities, createRows,
       identities.noteStep(element, true)
       return !element.matches('[readonly]')
     },
-    /** @type {(element: Element, value: string) => boolean} */
-    holds: (element, value) => tidy(contentOf(element), Infinity) === tidy(value, Infinity),
+    ...fields,
     /** @type {(element: Element, wanted: string[]) => { missing: string[], disabled: string[] } | undefined} */
     unavailableOptions: (element, wanted) => {
       if (!(element instanceof HTMLSelectElement)) return undefined

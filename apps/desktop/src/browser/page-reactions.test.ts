@@ -1,0 +1,118 @@
+/** Steps on pages that act by themselves meanwhile: they ask their server, take the focus, or lay something over. */
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { lacks } from '../../../server/test/programs.ts'
+import { AgentRun, runtimeFor, UserChrome } from '../../test/user-chrome.ts'
+import type { TamskBrowserCU } from './cu-runtime.ts'
+
+describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
+  let chrome: UserChrome
+  let runtime: TamskBrowserCU
+  let run: AgentRun
+  let sites = 0
+
+  beforeAll(async () => {
+    chrome = new UserChrome()
+    runtime = await runtimeFor(chrome)
+    await chrome.start()
+  })
+  afterAll(() => runtime.close().finally(() => chrome.remove()))
+  beforeEach(() => {
+    run = new AgentRun(runtime)
+    chrome.requests.length = 0
+  })
+  afterEach(() => run.end())
+
+  /** On a site of its own, so that no earlier test's tab is taken over. */
+  function show(html: string) {
+    chrome.pages['/'] = `<!doctype html><title>页</title>${html}`
+    return run.open(`http://site${++sites}.test/`)
+  }
+  const after = (ms: number, answer: string) => () => sleep(ms, answer)
+
+  test('a step answers the page that its server’s answer makes', async () => {
+    chrome.pages['/search'] = after(1500, '赵六')
+    chrome.pages['/save'] = after(600, '')
+    chrome.pages['/list'] = after(600, '牛奶')
+    chrome.pages['/login'] = after(600, '')
+    chrome.pages['/home'] = '欢迎回来'
+    await show(`<p id="list">张三</p><script>
+      const ask = (path) => fetch(path).then((answer) => answer.text())
+      const show = (text) => { list.textContent = text }</script>
+      <button onclick="ask('/search').then(show)">搜索</button>
+      <button onclick="if (confirm('保存？')) ask('/save').then(() => ask('/list')).then(show)">保存</button>
+      <button onclick="ask('/login').then(() => { location = '/home' })">登录</button>`)
+    expect((await run.click('搜索')).page.body).toContain('赵六')
+    const { dialog } = await run.click('保存')
+    const saved = await run.command('tab_handle_js_dialog', { dialog_id: dialog?.id, action: 'accept' })
+    expect(saved.page.body).toContain('牛奶')
+    expect((await run.click('登录')).page.body).toBe('欢迎回来')
+  })
+
+  test('of a server that is slower still it is told, and the next reading waits for it', async () => {
+    chrome.pages['/report'] = after(5000, '')
+    await show(
+      `<p id="state">未提交</p><button onclick="fetch('/report').then(() => { state.textContent = '已受理' })">提交报修</button>`,
+    )
+    expect(await run.click('提交报修')).toMatchObject({ unanswered: expect.any(String) })
+    const answer = await run.call('read')
+    expect(answer.page.body).toContain('已受理')
+    expect(answer).not.toHaveProperty('unanswered')
+  })
+
+  test('no step waits for what the page had open before', async () => {
+    chrome.pages['/messages'] = after(30_000, '')
+    await show(`<script>fetch('/messages?since=1')</script>
+      <button onclick="fetch('/messages?since=2')">刷新</button>`)
+    const begun = Date.now()
+    expect(await run.click('刷新')).not.toHaveProperty('unanswered')
+    expect(Date.now() - begun).toBeLessThan(2500)
+  })
+
+  test('text is added to a formatted one without a loss, also below an editor’s empty last line', async () => {
+    const draft = '<p>要<b>买</b>：</p><ol><li>米</li><li>面</li></ol>'
+    chrome.pages['/editor'] = `<body contenteditable aria-label="框里">${draft}`
+    await show(`<div contenteditable aria-label="草稿">${draft}<p><br></p></div><iframe src="/editor"></iframe>
+      <div contenteditable aria-label="回信"><br><blockquote>原信 <img alt="图"></blockquote></div>
+      <input type="email" aria-label="抄送" value="a@b.c">`)
+    for (const name of ['草稿', '框里']) {
+      expect(await run.call('type', { n: run.n(name), text: '\n油', add: 'end' })).not.toHaveProperty('note')
+    }
+    await run.call('type', { n: run.n('回信'), text: '好的。\n谢谢', add: 'start' })
+    await run.call('type', { n: run.n('抄送'), text: ',d@e.f', add: 'end' })
+    const expression = `[...document.querySelectorAll('[aria-label]'), frames[0].document.body].map((it) => it.value ?? it.innerHTML)`
+    const [written, reply, copies, framed] = (await run.command('playwright_evaluate', { expression }))
+      .value as string[]
+    expect(written).toBe('<p>要<b>买</b>：</p><ol><li>米</li><li>面</li><li>油</li></ol><p><br></p>')
+    expect(framed).toContain('<li>面</li><li>油</li></ol>')
+    expect(reply).toMatch(/^好的。.*谢谢.*<blockquote>原信 <img alt="图"><\/blockquote>/)
+    expect(copies).toBe('a@b.c,d@e.f')
+  })
+
+  test('no text goes into a field that keeps the focus', async () => {
+    await show(`<input aria-label="地址"><div contenteditable aria-label="备注"><p role="textbox" aria-label="一段">甲</p></div>
+      <div id="draw" hidden><input aria-label="抽奖手机号"></div><button onclick="keepFocus()">抽奖</button><script>
+      const keepFocus = () => {
+        draw.hidden = false
+        const back = () => draw.firstChild.focus()
+        addEventListener('focusin', ({ target }) => draw.contains(target) || setTimeout(back))
+        back()
+      }</script>`)
+    for (const name of ['地址', '一段 甲']) {
+      expect(await run.call('type', { n: run.n(name), text: '和平路 1 号' })).not.toHaveProperty('error')
+    }
+    await run.click('抽奖')
+    for (const more of [{}, { add: 'end' }]) {
+      expect((await run.call('type', { n: run.n('地址'), text: '2 号', ...more })).error).toContain('「抽奖手机号」')
+    }
+    expect(await run.call('set_value', { n: run.n('抽奖手机号'), value: '139' })).toMatchObject({ matches: true })
+    const { elements } = (await run.call('read')).page
+    expect(elements.find(({ name }) => name === '地址')).toMatchObject({ value: '和平路 1 号' })
+  })
+
+  test('a bubble over the middle of a button leaves room for a click', async () => {
+    await show(`<button style="width:300px" onclick="this.textContent = '已提交'">提交</button>
+      <i style="position:fixed;left:120px;top:0;width:90px;height:60px">客服</i>`)
+    expect((await run.click('提交')).page.body).toContain('已提交')
+  })
+})

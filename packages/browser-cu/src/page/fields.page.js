@@ -1,0 +1,80 @@
+/**
+ * Puts the caret where a text is to go, and tells whether it has come there.
+ * @param {object} tools
+ * @param {(element: Element | null, outer: Element) => boolean} tools.isWithin
+ * @param {(element: Element) => string} tools.wordsOf
+ * @param {(element: Element) => string | undefined} tools.contentOf
+ * @param {(text: string | undefined, limit: number) => string} tools.tidy
+ */
+export default function createFields({ isWithin, wordsOf, contentOf, tidy }) {
+  const TEXT_TYPE = /^(text|search|email|url|tel|number|password|date|datetime-local|month|week|time)$/
+  const OBJECT = 'img, video, canvas, hr'
+
+  /** Text that is put into the page would go there. An inner page may have a field of its own. @param {Element} element */
+  const takesText = (element) =>
+    element instanceof HTMLInputElement
+      ? TEXT_TYPE.test(element.type)
+      : element.matches('textarea, iframe') || isEditable(element)
+
+  /** @param {Element | null} element */
+  const isEditable = (element) => element instanceof HTMLElement && element.isContentEditable
+
+  /** What a label stands for gets its text. @param {Element} element */
+  const fieldOf = (element) => element.closest('label')?.control ?? element
+
+  /** Also in a block of an editor. @param {Element} element */
+  const contentIn = (element) =>
+    tidy(contentOf(element) ?? (isEditable(element) ? (element.textContent ?? '') : ''), Infinity)
+
+  /**
+   * The last block with something in it: editors keep an empty paragraph below the text, in which a list wouldn't go on.
+   * @param {Element} editor
+   */
+  function lastBlockIn(editor) {
+    const walker = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT)
+    let block = editor
+    while (walker.nextNode()) {
+      const { currentNode: node } = walker
+      const isContent = node instanceof Element ? node.matches(OBJECT) : !!node.nodeValue?.trim()
+      if (isContent && isEditable(node.parentElement)) block = node.parentElement ?? editor
+    }
+    while (block !== editor && getComputedStyle(block).display.startsWith('inline'))
+      block = block.parentElement ?? editor
+    return block
+  }
+
+  return {
+    /** A block of an editor takes no focus of its own. @param {Element} element */
+    focus(element) {
+      let field = fieldOf(element)
+      while (isEditable(field) && field.parentElement && isEditable(field.parentElement)) field = field.parentElement
+      if (field instanceof HTMLElement) field.focus()
+    },
+    /**
+     * Names the other field that has the focus, though this one was given it. A dialog keeps it, and some search boxes hand
+     * it on to the real one.
+     * @type {(element: Element) => string | undefined}
+     */
+    focusedInstead(element) {
+      const field = fieldOf(element)
+      let focused = document.activeElement
+      while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement
+      if (!focused || !takesText(field) || !takesText(focused)) return undefined
+      return isWithin(focused, field) || isWithin(field, focused) ? undefined : wordsOf(focused)
+    },
+    /** Of the field that has the focus. @type {(element: Element, place: 'start' | 'end') => void} */
+    placeCaret(element, place) {
+      const selection = getSelection()
+      if (!isEditable(element)) selection?.modify('move', place === 'end' ? 'forward' : 'backward', 'documentboundary')
+      else if (place === 'start') selection?.collapse(element, 0)
+      else {
+        const block = lastBlockIn(element)
+        selection?.collapse(block, block.childNodes.length)
+      }
+    },
+    /** @type {(element: Element, value: string) => boolean} */
+    holds: (element, value) => contentIn(element) === tidy(value, Infinity),
+    /** How often the field says that. @type {(element: Element, text: string) => number} */
+    timesIn: (element, text) => contentIn(element).split(tidy(text, Infinity)).length - 1,
+  }
+}

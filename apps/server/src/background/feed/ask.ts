@@ -5,12 +5,14 @@ import { DEFAULT_AGENT } from '#core/identity.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { ask as askSummaryModel, type AskServices as ModelServices } from '../memory/ask.ts'
-import type { Memory } from '../memory/types.ts'
+import { type Memory, USER_SCOPE } from '../memory/types.ts'
 import type { RunKind } from './state.ts'
 
 export interface AskServices extends ModelServices {
-  memories: { list(owner: string, by: { agentId: string }): Promise<Pick<Memory, 'content' | 'enabled' | 'kind'>[]> }
+  memories: { visibleTo(owner: string, agentId: string): Promise<KnownMemory[]> }
 }
+
+export type KnownMemory = Pick<Memory, 'content' | 'enabled' | 'kind' | 'scope'>
 
 interface Question<Reply> {
   kind: RunKind | 'plan'
@@ -33,10 +35,11 @@ export async function ask<Reply>(services: AskServices, owner: string, question:
   return reply.data
 }
 
-/** What the default agent may know of the user, newest first: it does the tasks that come of this. */
-export async function known({ memories }: Pick<AskServices, 'memories'>, owner: string): Promise<string[]> {
-  const seen = await memories.list(owner, { agentId: DEFAULT_AGENT })
-  const usable = seen.filter(({ enabled, kind }) => enabled && kind !== 'lesson')
+/** What is known of the user, newest first: what this agent may know, or else only what all of them may. */
+export async function known({ memories }: Pick<AskServices, 'memories'>, owner: string, agentId?: string) {
+  const seen = await memories.visibleTo(owner, agentId ?? DEFAULT_AGENT)
+  const allowed = seen.filter(({ scope }) => agentId !== undefined || scope === USER_SCOPE)
+  const usable = allowed.filter(({ enabled, kind }) => enabled && kind !== 'lesson')
   return usable.slice(0, MAX_KNOWN).map(({ content }) => head(content, MAX_KNOWN_LENGTH))
 }
 

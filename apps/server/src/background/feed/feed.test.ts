@@ -6,9 +6,10 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { emptyStore } from '../../../test/database.ts'
 import { scriptedProvider } from '../../../test/provider.ts'
 import { Memories } from '../memory/store.ts'
-import type { Memory } from '../memory/types.ts'
+import type { KnownMemory } from './ask.ts'
 import { Feed, type FeedServices } from './feed.ts'
 import { type FeedRecord, writeFeed } from './state.ts'
+import { planGoal } from './suggestions.ts'
 
 const QUERIES = '```json\n{"topics":"猜的","queries":[" 猫 ",7,""]}\n```'
 const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString()
@@ -31,19 +32,20 @@ async function feedWith(replies: string[], services: Partial<FeedServices> = {})
   const complete = vi.fn<Complete>(async () => replies.shift() ?? '')
   const search = vi.fn<FeedServices['search']>(async () => ({ results: [article('a'), article('b')] }))
   const coverImage = vi.fn<FeedServices['coverImage']>(() => Promise.reject(new Error('unreachable')))
-  const feed = new Feed({
+  const all: FeedServices = {
     store,
     events: new MemoryEventBus(),
     models: { resolve: async () => provider.model() },
     usage: { record: async () => {} },
-    memories: { list: async () => [] },
+    memories: { visibleTo: async () => [] },
     context: async () => ({ tasks: [], goals: [] }),
     canLookUp: async () => true,
     complete,
     search,
     coverImage,
     ...services,
-  })
+  }
+  const feed = new Feed(all)
   const idle = () =>
     vi.waitUntil(async () => {
       const state = await feed.state('me')
@@ -54,7 +56,7 @@ async function feedWith(replies: string[], services: Partial<FeedServices> = {})
     feed.start('me', kind)
     return idle()
   }
-  return { feed, complete, search, coverImage, idle, run }
+  return { feed, services: all, complete, search, coverImage, idle, run }
 }
 
 test('a digest posts only articles that were found, each once, and fills in covers later', async () => {
@@ -127,7 +129,7 @@ test('while no search succeeds, the model isn’t asked again for what to look f
 test('with nothing to look for, the model is asked again once more is known of the user', async () => {
   const facts: (typeof fact)[] = []
   const replies = ['{"topics":"","queries":[]}', QUERIES, postsOn('a')]
-  const { run, complete } = await feedWith(replies, { memories: { list: async () => facts } })
+  const { run, complete } = await feedWith(replies, { memories: { visibleTo: async () => facts } })
   await run('digest')
   expect(await run('digest')).toMatchObject({ digestError: zhCN.feed.digest.nothingToSearch })
   expect(complete).toHaveBeenCalledOnce()
@@ -150,13 +152,20 @@ test('topics that are set during a run beat its guess, and one more run follows 
   expect((await feed.state('me')).digestRunning).toBe(false)
 })
 
-test('an idea draws on nothing that only another classmate may know', async () => {
+test('the digest knows what all classmates may, an idea also what the default one may, and a plan what its own may', async () => {
   const memories = new Memories({ store })
-  await memories.keep('me', { content: '在谈一桩收购' })
+  await memories.keep('me', { content: '在谈收购' })
+  await memories.keep('me', { content: '在备孕' }, { scope: 'agent:default', agentId: 'default' })
   await memories.keep('me', { content: '买方是凯斯特' }, { scope: 'agent:lin', agentId: 'lin' })
-  const { run, complete } = await feedWith([], { memories })
+  const { run, complete, services } = await feedWith([], { memories })
+  const told = () => complete.mock.lastCall?.[1].prompt.split('\n').find((line) => line.includes('在谈收购'))
+  await run('digest')
+  expect(told()).toBe('["在谈收购"]')
   await run('ideas')
-  expect(complete.mock.lastCall?.[1].prompt).toContain('["在谈一桩收购"]')
+  expect(told()).toBe('["在备孕","在谈收购"]')
+  const goal = { agentId: 'lin', id: 'g', title: 'g', description: '', category: '', milestones: [], createdAt: '' }
+  await expect(planGoal(services, 'me', { ...goal, status: 'active' })).rejects.toThrow(zhCN.feed.badReply)
+  expect(told()).toBe('["买方是凯斯特","在谈收购"]')
 })
 
 test('an idea that was dismissed is not proposed again', async () => {
@@ -169,7 +178,7 @@ test('an idea that was dismissed is not proposed again', async () => {
   expect((await store.listByStatus('me', 'ideas', 'new')).map(({ title }) => title).sort()).toEqual(['三', '二'])
 })
 
-const fact: Pick<Memory, 'content' | 'enabled' | 'kind'> = { content: '养猫', enabled: true, kind: 'fact' }
+const fact: KnownMemory = { content: '养猫', enabled: true, kind: 'fact', scope: 'user' }
 test.each<[string, Partial<FeedRecord>, (typeof fact)[], string[]]>([
   [
     'nothing is known',
@@ -182,6 +191,7 @@ test.each<[string, Partial<FeedRecord>, (typeof fact)[], string[]]>([
   ],
   ['there are only topics', { topics: '猫' }, [], ['digest']],
   ['there is a memory', {}, [fact], ['digest', 'ideas']],
+  ['all that is known is a secret', {}, [{ ...fact, scope: 'agent:default' }], ['ideas']],
   ['one succeeded a day ago', { digestAt: hoursAgo(23), ideasAt: hoursAgo(25) }, [fact], ['ideas']],
   [
     'one failed an hour ago',
@@ -196,7 +206,7 @@ test.each<[string, Partial<FeedRecord>, (typeof fact)[], string[]]>([
     ['digest'],
   ],
 ])('what is due when %s', async (_, record, memories, started) => {
-  const { feed } = await feedWith([], { memories: { list: async () => memories } })
+  const { feed } = await feedWith([], { memories: { visibleTo: async () => memories } })
   await writeFeed(store, 'me', record)
   const start = vi.spyOn(feed, 'start').mockReturnValue()
   await feed.startDue('me')

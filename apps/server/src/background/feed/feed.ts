@@ -1,6 +1,7 @@
 /** Each owner's digest of articles and a model's ideas: when they are renewed, and how that went. */
 import type { Store } from '#core/db/store.ts'
 import type { EventBus } from '#core/events/bus.ts'
+import { DEFAULT_AGENT } from '#core/identity.ts'
 import { redactText } from '#core/log/index.ts'
 import { messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -72,11 +73,11 @@ export class Feed {
   /** An owner of whom nothing is known gets neither. */
   async startDue(owner: string): Promise<void> {
     const state = await this.state(owner)
-    const hasMemories = async () => (await known(this.#services, owner)).length > 0
+    const hasMemories = async (agentId?: string) => (await known(this.#services, owner, agentId)).length > 0
     if (isDue(state, 'digest') && (state.topics || (await hasMemories()))) this.start(owner, 'digest')
     if (!isDue(state, 'ideas')) return
     const { tasks, goals } = await this.#services.context(owner)
-    if (tasks.length > 0 || goals.length > 0 || (await hasMemories())) this.start(owner, 'ideas')
+    if (tasks.length > 0 || goals.length > 0 || (await hasMemories(DEFAULT_AGENT))) this.start(owner, 'ideas')
   }
 
   /** Never fails: how it went is in the state. */

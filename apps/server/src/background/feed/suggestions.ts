@@ -1,6 +1,7 @@
 /** What a model proposes from all that is known of the user: ideas, and the milestones of a goal. */
 import { z } from 'zod'
 import type { Store } from '#core/db/store.ts'
+import { DEFAULT_AGENT } from '#core/identity.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { localDay } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -22,12 +23,15 @@ const ideasReply = z.object({
 })
 const planReply = z.object({ milestones: replyList(replyText(200), 8) })
 
-/** A title that was proposed before isn't proposed again, whatever the user made of it. */
+/**
+ * The default agent does the tasks that come of this, and so they may draw on what only it knows. A title that was
+ * proposed before isn't proposed again, whatever the user made of it.
+ */
 export async function runIdeas(services: SuggestionServices, owner: string): Promise<void> {
   const { store, context, canLookUp } = services
   const { system, prompt } = zhCN.feed.ideas
   const [facts, { tasks, goals }, earlier, looksUp] = await Promise.all([
-    known(services, owner),
+    known(services, owner, DEFAULT_AGENT),
     context(owner),
     store.list(owner, IDEAS),
     canLookUp(owner),
@@ -47,9 +51,10 @@ export async function runIdeas(services: SuggestionServices, owner: string): Pro
   }
 }
 
-export async function planGoal(services: AskServices, owner: string, { title, description }: Goal): Promise<string[]> {
+export async function planGoal(services: AskServices, owner: string, goal: Goal): Promise<string[]> {
+  const { title, description, agentId } = goal
   const { system, prompt } = zhCN.feed.plan
-  const facts = await known(services, owner)
+  const facts = await known(services, owner, agentId)
   const question = { kind: 'plan', system, prompt: prompt(title, description, facts), reply: planReply } as const
   return (await ask(services, owner, question)).milestones
 }

@@ -44,9 +44,7 @@ const postsReply = z.object({
 })
 
 interface Plan extends z.infer<typeof queriesReply> {
-  /** What the plan was made for: the day, the user's own topics, and all that the model was told. */
-  day: string
-  given: string
+  /** All that the model was told. */
   prompt: string
 }
 
@@ -103,14 +101,15 @@ export async function runDigest(services: DigestServices, owner: string, failed:
   }
 }
 
-/** The `last` one serves again that day. One that found nothing to look for does while nothing more is known. */
+/**
+ * The `last` one serves again that day, for as long as the same is known of the user. Only what all agents may know goes
+ * into it: a search service gets the queries, and other agents see the topics.
+ */
 async function planFor(services: DigestServices, owner: string, given: string, last: Plan | undefined): Promise<Plan> {
-  const day = localDay(new Date())
-  if (last?.queries.length && last.day === day && last.given === given) return last
-  const prompt = texts.queryPrompt(given, await known(services, owner), day)
+  const prompt = texts.queryPrompt(given, await known(services, owner), localDay(new Date()))
   if (last?.prompt === prompt) return last
   const reply = await ask(services, owner, { kind: 'digest', system: texts.querySystem, prompt, reply: queriesReply })
-  return { ...reply, day, given, prompt }
+  return { ...reply, prompt }
 }
 
 /** The articles that have no post yet, with their covers. A post that lacks its cover gets it on the way. */

@@ -168,6 +168,18 @@ test('the digest knows what all classmates may, an idea also what the default on
   expect(told()).toBe('["买方是凯斯特","在谈收购"]')
 })
 
+test('what was forgotten since a search failed is not searched for again', async () => {
+  const memories = new Memories({ store })
+  const { memory } = await memories.keep('me', { content: '养猫' })
+  await memories.keep('me', { content: '养狗' })
+  const { run, search } = await feedWith([QUERIES, '{"topics":"狗","queries":["狗粮"]}', postsOn('a')], { memories })
+  search.mockRejectedValueOnce(new Error('off'))
+  await run('digest')
+  await memories.remove('me', memory.id)
+  await run('digest')
+  expect(search.mock.lastCall?.[0]).toEqual({ objective: '狗', search_queries: ['狗粮'] })
+})
+
 test('an idea that was dismissed is not proposed again', async () => {
   const reply = (...titles: string[]) =>
     JSON.stringify({ ideas: titles.map((title) => ({ title, reason: 'r', prompt: 'p' })) })

@@ -98,7 +98,7 @@ function remembering({ config, store, events, usage, agents, models, threads }: 
     memoryFormer: former,
     history: new FoldingHistory({ ...asking, threads, memory: former }),
     ...(config.memoryExtraction && {
-      memoryExtractor: new TurnMemories({ ...asking, memories, former, events }),
+      memoryExtractor: new TurnMemories({ ...asking, memories, former, threads, events }),
       lessons: new TaskLessons({ ...asking, memories, former }),
       consolidator: new MemoryConsolidator({ ...asking, store, agents }),
     }),

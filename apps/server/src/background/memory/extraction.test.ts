@@ -7,12 +7,13 @@ const entry = { content: '用户住在杭州', quote: '我住杭州', attributio
 async function setUp() {
   const bench = await memoryBench()
   const publish = vi.fn()
-  const extractor = new TurnMemories({ ...bench, events: { publish } })
+  const said = new Set(['m'])
+  const extractor = new TurnMemories({ ...bench, threads: { messageIds: async () => said }, events: { publish } })
   const ids = { agentId: 'default', agentName: '墨萤', threadId: 't', runId: 'r', userMessageId: 'm' }
   const afterTurn = (user = '我住杭州，今早跑了步') =>
     extractor.afterTurn(owner, { ...ids, saidAt: bench.now(), user, assistant: '你住西湖边' })
   const prompts = () => bench.complete.mock.calls.map(([, { prompt }]) => prompt)
-  return { ...bench, publish, afterTurn, prompts }
+  return { ...bench, said, publish, afterTurn, prompts }
 }
 
 test('what the user said is kept with its source, and the pages are told once', async () => {
@@ -112,6 +113,26 @@ test('what is said while the model is busy waits, and is learned in the order in
   busy.resolve(JSON.stringify({ memories: [entry] }))
   await Promise.all(turns)
   expect(prompts()[1]).toContain(entry.content)
+})
+
+test.each([
+  ['the chat was deleted', 0],
+  ['something was forgotten', 0],
+  ['what another classmate alone knew was forgotten', 1],
+  ['a night has tidied up', 1],
+])('when %s while the model was still learning, it keeps %i memories', async (event, count) => {
+  const { store, memories, complete, afterTurn, said, keep } = await setUp()
+  const { id } = await keep('用户喝茶')
+  const secret = await keep('用户备孕', {}, { scope: 'agent:helper', agentId: 'helper' })
+  complete.mockImplementation(async () => {
+    if (event === 'the chat was deleted') said.clear()
+    if (event === 'something was forgotten') await memories.remove(owner, id)
+    if (event === 'what another classmate alone knew was forgotten') await memories.remove(owner, secret.id)
+    if (event === 'a night has tidied up')
+      await store.query(`update memories_v2 set deleted_at = now(), retired = '{}'`)
+    return JSON.stringify({ memories: [entry] })
+  })
+  expect(await afterTurn()).toHaveLength(count)
 })
 
 test('of what the user has corrected, only short texts are sent each time', async () => {

@@ -1,6 +1,7 @@
 /** After a chat turn: what has the user just said of themselves that is worth keeping? */
 import { z } from 'zod'
 import type { Exchange } from '#chat/engine/conversation/memories.ts'
+import type { Threads } from '#chat/threads/store.ts'
 import type { EventBus } from '#core/events/bus.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { SerialQueues } from '#core/util/serial.ts'
@@ -14,7 +15,8 @@ import type { Memories } from './store.ts'
 import { chosenScope, type Memory, type MemoryOrigin, polarity, scopeChoice } from './types.ts'
 
 interface TurnMemoriesServices extends AskServices {
-  memories: Pick<Memories, 'get' | 'visibleTo'>
+  memories: Pick<Memories, 'get' | 'visibleTo' | 'hasForgottenSince'>
+  threads: Pick<Threads, 'messageIds'>
   former: Pick<MemoryFormer, 'formMemory' | 'observe'>
   events: Pick<EventBus, 'publish'>
 }
@@ -60,14 +62,16 @@ export class TurnMemories {
   async afterTurn(owner: string, turn: Exchange): Promise<Memory[]> {
     const said = head(personalText(turn.user).trim(), MAX_TURN_LENGTH)
     if (isCourtesy(said)) return []
-    return this.#turns.run(JSON.stringify([owner, turn.agentId]), () => this.#learn(owner, turn, said))
+    const endedAt = new Date()
+    return this.#turns.run(JSON.stringify([owner, turn.agentId]), () => this.#learn(owner, turn, said, endedAt))
   }
 
-  async #learn(owner: string, turn: Exchange, said: string): Promise<Memory[]> {
+  async #learn(owner: string, turn: Exchange, said: string, endedAt: Date): Promise<Memory[]> {
     const { former, events } = this.#with
     const { agentId, threadId, runId, userMessageId: messageId } = turn
     const known = await this.#with.memories.visibleTo(owner, agentId, said)
     const reply = await this.#ask(owner, turn, known, said)
+    if (await this.#isTakenBack(owner, turn, endedAt)) return []
 
     const isBacked = ({ content, quote }: Statement) =>
       !isSecret(content) && !isSecret(quote) && said.includes(quote) && verifiedQuote(turn.user, quote)
@@ -94,6 +98,16 @@ export class TurnMemories {
     const ids = formed.map(({ id }) => id)
     if (ids.length > 0) events.publish(owner, 'memory.updated', { threadId, agentId, messageId, ids })
     return formed
+  }
+
+  /**
+   * Whether the user has deleted the chat since, or had something forgotten. That may be what they said here, and in
+   * other words it would come back. The thread alone doesn't tell: a main chat begins again under its old id.
+   */
+  async #isTakenBack(owner: string, { agentId, threadId, userMessageId }: Exchange, endedAt: Date): Promise<boolean> {
+    const { threads, memories } = this.#with
+    const chat = await threads.messageIds(owner, threadId)
+    return !chat.has(userMessageId) || memories.hasForgottenSince(owner, agentId, endedAt)
   }
 
   /** The new text was written with the old one in view. What somebody has added to that since would be lost. */

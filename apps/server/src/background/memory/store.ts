@@ -106,6 +106,16 @@ export class Memories {
     return memories.map((memory) => withHabit(memory, now))
   }
 
+  /** Of what the agent sees. What a night's consolidation has retired wasn't forgotten. */
+  async hasForgottenSince(owner: string, agentId: string, since: Date): Promise<boolean> {
+    const { rows } = await this.#store.query(
+      `select 1 from memories_v2
+       where owner = $1 and scope = any($2::text[]) and deleted_at >= $3 and retired is null limit 1`,
+      [owner, scopesOf(agentId), since],
+    )
+    return rows.length > 0
+  }
+
   /** The memory that says the same, apart from case and punctuation, if the agent sees one. */
   withWordsKey(owner: string, agentId: string, key: string): Promise<StoredMemory | undefined> {
     return this.#index(owner).withWordsKey(scopesOf(agentId), key)

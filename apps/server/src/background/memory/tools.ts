@@ -114,7 +114,7 @@ export function memoryTools(options: MemoryToolsOptions): ToolDefinition[] {
         onForgotten(id)
         // Nothing is learned from a turn in which something was forgotten.
         const note =
-          '对话里说到它的原文还在；展示过的卡片和命令记录里有的，删掉对话也还在。用户这次的话不会再自动记住：里面还有别的要长期记住的（比如对什么过敏、什么不能让谁知道），现在用 remember_memory 记下。'
+          '对话里说到它的原文还在；展示过的卡片和命令记录里有的，删掉对话也还在。用户这次的话、上一句还没来得及记的，都不会再自动记住：里面还有别的要长期记住的（比如对什么过敏、什么不能让谁知道），现在用 remember_memory 记下。'
         return { forgotten: true, note }
       },
     }),

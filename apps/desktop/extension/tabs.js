@@ -234,10 +234,10 @@ export function taskTabs(api) {
     return inTurn(async () => {
       const [{ kept, ours }, all, focused] = await Promise.all([read(), api.tabs.query({}), focus()])
       const listed = all.flatMap((tab) => {
-        const { id, url = '', windowId, active, lastAccessed = 0 } = tab
+        const { id, url = '', windowId, active, audible, lastAccessed = 0 } = tab
         if (id === undefined || tab.incognito || !/^https?:/.test(url)) return []
         const marks = { kept: kept.has(id), ours: ours.has(id) || undefined }
-        return { id, ...marks, url, windowId, active, lastAccessed, inView: inView(tab, focused) }
+        return { id, ...marks, url, windowId, active, audible, lastAccessed, inView: inView(tab, focused) }
       })
       return { focusedWindowId: focused?.id, tabs: listed }
     })

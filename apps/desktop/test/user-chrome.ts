@@ -101,12 +101,12 @@ export class UserChrome {
     await this.#ask(`${deed}/${(await this.tabs()).find((tab) => tab.url === url)?.id}`)
   }
 
-  /** Evaluates in the page of that tab. Fails while a dialog holds it. */
+  /** Evaluates in the page of that tab, as at a deed of the user's. Fails while a dialog holds it. */
   async evaluate(url: string, expression: string): Promise<unknown> {
     const address = (await this.tabs()).find((tab) => tab.url === url)?.webSocketDebuggerUrl ?? ''
     const socket = new WebSocket(address)
     await once(socket, 'open')
-    socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression } }))
+    socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression, userGesture: true } }))
     const [{ data }] = await once(socket, 'message', { signal: AbortSignal.timeout(10_000) })
     socket.close()
     return JSON.parse(data).result.result.value

@@ -11,4 +11,4 @@ export { ToolService, type ToolSession } from './service.ts'
 export { TOOLS } from './tools.ts'
 
 /** Raise it, and the extension's version with it, whenever the extension changes: only then is Chrome's copy reloaded. */
-export const VERSION = '1.0.4'
+export const VERSION = '1.0.5'

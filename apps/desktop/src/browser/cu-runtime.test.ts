@@ -71,7 +71,7 @@ describe.skipIf(lacks('chromium'))('with a real browser', () => {
     expect(await chrome.urls()).toContain('http://shop.test/cart')
   })
 
-  test('takes over no tab in which the user is writing', async () => {
+  test('takes over no tab in which the user is writing, has ticked an answer or is in a call', async () => {
     const { chrome, runtime } = await installed()
     await chrome.start()
     const places = {
@@ -82,6 +82,17 @@ describe.skipIf(lacks('chromium'))('with a real browser', () => {
       letter: [
         '<iframe srcdoc="<body contenteditable>"></iframe>',
         `document.querySelector('iframe').contentDocument.querySelector('[contenteditable]').textContent`,
+      ],
+      survey: ['<input type="radio" hidden>', `document.querySelector('input').checked`],
+      size: ['<select><option>整篇<option>半篇</select>', `document.querySelector('select').value`],
+      call: [
+        `<canvas></canvas><video muted></video><script>
+          document.querySelector('canvas').getContext('2d')
+          const join = () => {
+            document.querySelector('video').srcObject = document.querySelector('canvas').captureStream()
+            document.querySelector('video').play()
+          }</script>`,
+        'join(), document.title',
       ],
     }
     const earlier = new AgentRun(runtime)
@@ -122,16 +133,41 @@ describe.skipIf(lacks('chromium'))('with a real browser', () => {
     expect(await chrome.urls()).toEqual(expect.arrayContaining(forms))
   })
 
-  test('a form in which only a date was filled in waits for the user’s answer too', async () => {
+  test('a form in which only a date or an answer was chosen waits for the user’s answer too', async () => {
+    const { chrome, runtime, openSites, visit } = await installed()
+    await chrome.start()
+    chrome.pages['/'] = `<input type="date" title="日期">
+      <label style="cursor:pointer"><input type="checkbox" hidden>满意</label>
+      <input type="search" title="搜索"> <button onclick="document.querySelector('[type=checkbox]').checked = true">试用</button>`
+    const steps = {
+      date: (run: AgentRun) => run.call('set_value', { n: run.n('日期'), value: '2027-05-03' }),
+      survey: (run: AgentRun) => run.click('满意'),
+      search: (run: AgentRun) => run.call('type', { n: run.n('搜索'), text: '耳机' }),
+      trial: (run: AgentRun) => run.click('试用'),
+    }
+    for (const [site, step] of Object.entries(steps)) {
+      const run = new AgentRun(runtime)
+      await run.open(`http://${site}.test/`)
+      expect((await step(run)).error).toBeUndefined()
+      await run.end()
+    }
+    await visit('http://a.test/')
+    await expect.poll(openSites, PATIENTLY).toEqual(['a', 'date', 'survey'])
+  })
+
+  test('a field that is saved when it is left is saved at the end, unless the user stops the run or is there', async () => {
     const { chrome, runtime, visit } = await installed()
     await chrome.start()
-    chrome.pages['/'] = '<input type="date" title="日期">'
-    const asking = new AgentRun(runtime)
-    await asking.open('http://form.test/')
-    await asking.call('set_value', { n: asking.n('日期'), value: '2027-05-03' })
-    await asking.end()
+    chrome.pages['/'] = `<input title="昵称" onchange="fetch('/save?' + location.host)">`
+    for (const site of ['settings', 'stopped', 'watched']) {
+      const run = new AgentRun(runtime)
+      await run.open(`http://${site}.test/`)
+      await run.call('type', { n: run.n('昵称'), text: '小墨' })
+      if (site === 'watched') await chrome.user('activate', 'http://watched.test/')
+      await runtime.endRun('agent', run.id, site === 'stopped' ? 'cancelled' : 'complete')
+    }
     await visit('http://a.test/')
-    expect(await chrome.urls()).toContain('http://form.test/')
+    expect(chrome.requests.filter((path) => path.startsWith('/save'))).toEqual(['/save?settings.test'])
   })
 
   test('what was typed keeps no tab open once its page has moved on', async () => {

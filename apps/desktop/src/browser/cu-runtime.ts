@@ -1,5 +1,6 @@
 /** Agents' work in the user's Chrome: one connection to the extension, and one tool session for each run. */
 import { type ExtensionInfo, NativeBridge, type ToolResult } from '@assistant/browser-cu'
+import type { EndReason } from '@assistant/server/computer/desktop/tool-host'
 import { SerialQueues } from '@assistant/server/core/util/serial'
 import { messageOf } from '@assistant/server/core/util/text'
 import { compatible, type Log, RUN_STOPPED, SERVICE_CLOSED } from './channel.ts'
@@ -96,11 +97,11 @@ export class TamskBrowserCU {
   }
 
   /** Doesn't wait for the run's steps. A session that can't be stopped now is stopped when the extension is back. */
-  async endRun(agentId: string, runId: string): Promise<void> {
+  async endRun(agentId: string, runId: string, reason: EndReason = 'complete'): Promise<void> {
     const run = this.#runOf(agentId, runId)
     this.#retired.add(runId)
     try {
-      await run?.stop()
+      await run?.stop(reason !== 'cancelled')
     } finally {
       if (!run?.service) this.#runs.delete(runId)
     }

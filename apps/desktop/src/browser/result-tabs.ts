@@ -3,6 +3,7 @@
  * at. The extension remembers the results, and closes those that nobody looked at when the next run opens a page.
  */
 import type { Engine, NativeBridge } from '@assistant/browser-cu'
+import { settlesWithin } from '@assistant/server/core/util/abort'
 import { messageOf } from '@assistant/server/core/util/text'
 import { type Log, QUICKLY } from './channel.ts'
 
@@ -18,6 +19,8 @@ export interface ReusableTab {
   url: string
   windowId: number
   active: boolean
+  /** It plays something, even if muted. */
+  audible?: boolean
   /** 0 when the browser doesn't tell. */
   lastAccessed: number
   inView?: boolean
@@ -42,6 +45,20 @@ export function isInFront(tab: ReusableTab, { focusedWindowId }: TabListing): bo
 
 export function isInView(tab: ReusableTab, listing: TabListing): boolean {
   return tab.inView ?? isInFront(tab, listing)
+}
+
+const LEAVING_LIMIT_MS = 1000
+
+/**
+ * Takes the focus out of the tabs' fields, since many are saved only then. Not in a tab that is in view, where the user
+ * may be typing. Never fails.
+ */
+export async function leaveFields(extension: Extension, engine: Pick<Engine, 'cdp'>, tabIds: number[]): Promise<void> {
+  if (tabIds.length === 0) return
+  const listing = await extension.request<TabListing>('tamsk.tabs.reusable').catch(() => undefined)
+  const hidden = listing?.tabs.filter((tab) => tabIds.includes(tab.id) && !isInView(tab, listing)) ?? []
+  const leave = { expression: 'document.activeElement?.blur()' }
+  await Promise.all(hidden.map(({ id }) => settlesWithin(engine.cdp(id, 'Runtime.evaluate', leave), LEAVING_LIMIT_MS)))
 }
 
 interface RunTabs {

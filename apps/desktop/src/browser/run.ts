@@ -13,9 +13,9 @@ import { abortable } from '@assistant/server/core/util/abort'
 import { sha256Hex } from '@assistant/server/core/util/hash'
 import { SingleFlight } from '@assistant/server/core/util/single-flight'
 import { head, messageOf } from '@assistant/server/core/util/text'
-import { firstText, type Log, RUN_STOPPED, reportsLoss, withMembers } from './channel.ts'
+import { answerOf, firstText, type Log, RUN_STOPPED, reportsLoss, withMembers } from './channel.ts'
 import type { ExtensionConnection } from './connection.ts'
-import { keepResult } from './result-tabs.ts'
+import { keepResult, leaveFields } from './result-tabs.ts'
 import { type ChoosingRun, mayHoldUserText, type TabChoice, TabLostError } from './tab-choice.ts'
 import { withWebCard } from './web-card/enrich.ts'
 import { PostResponses } from './web-card/observed-media.ts'
@@ -31,6 +31,11 @@ export interface RunServices {
   /** How long a post's card waits for the site's own data. */
   postDataMs: number
   log: Log
+}
+
+interface ListedPage {
+  tabId: number
+  elements: { index: number; checked?: boolean }[]
 }
 
 const MAX_LEFTOVER_RELOADS = 2
@@ -92,7 +97,7 @@ export class BrowserRun implements ChoosingRun {
     const { engine } = service
     this.signal.throwIfAborted()
     if (tool === 'browser_stop') {
-      await this.#leaveTabs(engine)
+      await this.#leaveTabs(engine, true)
       return service.call(tool, given)
     }
     if (!engine.connected) return this.#recover(service)
@@ -111,20 +116,25 @@ export class BrowserRun implements ChoosingRun {
     // Made before the step, to see the responses that it brings.
     this.#posts ??= new PostResponses(engine)
     const result = await service.call(tool, args)
+    const tickedTab = tool === 'browser_click' ? tabOfTicked(result) : undefined
+    if (tickedTab !== undefined) this.filledTabs.add(tickedTab)
     if (!engine.connected || reportsLoss(result)) return this.#recover(service, result)
     if (result.isError || (tool !== 'browser_open' && tool !== 'browser_read')) return result
     return withWebCard(result, { service, posts: this.#posts, postDataMs, signal: this.signal, log })
   }
 
-  /** Ends the run and its session. Fails when tabs may be left in the extension's hands; it can be called again. */
-  stop(): Promise<void> {
+  /**
+   * Ends the run and its session. Fails when tabs may be left in the extension's hands; it can be called again.
+   * `savesFields`: not when the user has stopped it, maybe because of what it has filled in.
+   */
+  stop(savesFields: boolean): Promise<void> {
     this.cancel()
     return this.#stopping.run(async () => {
       await Promise.allSettled([this.#starting.running, this.#resume])
       if (!this.service) return
       const { bridge } = this.#with
       const { engine } = this.service
-      await this.#leaveTabs(engine)
+      await this.#leaveTabs(engine, savesFields)
       const report = await engine.stop()
       const clean = report.stopped && report.cleanupComplete
       const unknown = report.error === 'session_ended_or_stale'
@@ -140,14 +150,17 @@ export class BrowserRun implements ChoosingRun {
     })
   }
 
-  async #leaveTabs(engine: Engine): Promise<void> {
+  async #leaveTabs(engine: Engine, savesFields: boolean): Promise<void> {
     if (engine.state !== 'running' || !engine.connected) return
     const { bridge, tabChoice, log } = this.#with
+    const open = [...this.filledTabs].filter((tabId) => engine.tabs.has(tabId))
     await Promise.all(
       [...this.filledTabs].map(async (tabId) => {
-        if (!engine.tabs.has(tabId) || !(await mayHoldUserText(engine, tabId))) this.filledTabs.delete(tabId)
+        if (!open.includes(tabId) || !(await mayHoldUserText(engine, tabId))) this.filledTabs.delete(tabId)
       }),
     )
+    // Only now: what counts as written also goes by the focus.
+    if (savesFields) await leaveFields(bridge, engine, open)
     await keepResult(bridge, engine, this, log)
     await tabChoice.noteLeft(this, engine)
   }
@@ -195,6 +208,13 @@ export class BrowserRun implements ChoosingRun {
     const now = await call(engine.current === undefined ? 'browser_tabs' : 'browser_read', {})
     return withMembers(now, { connectionRecovery: { connected: true, previousResult: previous, message: RECOVERED } })
   }
+}
+
+/** The tab, if the click was on a check box or the like. Pages tick some by themselves, so no other click counts. */
+function tabOfTicked(result: ToolResult): number | undefined {
+  const { clicked, page } = answerOf(result) as { clicked?: number; page?: ListedPage }
+  const isBox = page?.elements.some(({ index, checked }) => index === clicked && checked !== undefined)
+  return isBox ? page?.tabId : undefined
 }
 
 function failure({ message }: Error): ToolResult {

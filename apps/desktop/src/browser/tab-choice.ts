@@ -155,7 +155,8 @@ export class TabChoice {
   #idleTabOn(site: string | undefined, listing: TabListing): ReusableTab | undefined {
     const taken = this.#takenTabs()
     return listing.tabs
-      .filter((tab) => !taken.includes(tab.id) && !isInFront(tab, listing) && siteOf(webUrl(tab.url)) === site)
+      .filter((tab) => !taken.includes(tab.id) && !isInFront(tab, listing) && !tab.audible)
+      .filter(({ url }) => siteOf(webUrl(url)) === site)
       .sort((a, b) => Number(b.kept) - Number(a.kept) || b.lastAccessed - a.lastAccessed)[0]
   }
 }

@@ -70,7 +70,10 @@ export function withBrowser(host: ScreenHost, options: BrowserOptions): CuRuntim
     },
     call: (agentId, tool, args, run) => (isBrowserTool(tool) ? browser : host).call(agentId, tool, args, run),
     endRun: (agentId, run, info) =>
-      cleanUp('任务资源清理失败', [() => browser.endRun(agentId, run), () => host.endRun?.(agentId, run, info)]),
+      cleanUp('任务资源清理失败', [
+        () => browser.endRun(agentId, run, info.reason),
+        () => host.endRun?.(agentId, run, info),
+      ]),
     finish: (agentId, reason) =>
       cleanUp('会话资源清理失败', [() => browser.finish(agentId), () => host.finish?.(agentId, reason)]),
     async close() {

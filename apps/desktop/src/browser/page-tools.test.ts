@@ -83,6 +83,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
       <a href="/a"><h2>标题</h2></a> <button aria-label="next">提交订单</button> <a href="/b"><img alt="图" width=9 height=9></a>
       <div contenteditable aria-label="正文">草稿</div> <button hidden>藏着</button>
       <button><svg width="9" height="9"><title>收藏</title></svg></button>
+      <button title="编辑">\ue600</button> <button><i title="购买">\ue601</i></button>
       <div><template shadowrootmode="open"><button ${PAY}>影子</button></template></div>`)
     expect(page.elements.map(({ role, name }) => `${role} ${name}`)).toEqual([
       ...[
@@ -95,6 +96,8 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
         'link 图',
         'textbox 正文',
         'button 收藏',
+        'button 编辑',
+        'button 购买',
       ],
       ...['button 影子', 'button 框里支付'],
     ])
@@ -585,6 +588,36 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect(page.more).toContain('ends here')
   })
 
+  // With "hidden", the page scrolls it by script.
+  test.each(['auto', 'hidden'])(
+    'a list of overflow %s that draws only what is in view is read to its end',
+    async (overflow) => {
+      let { body } = await show(`<h1>团队</h1>
+      <div style="height:150px;overflow:auto">${'<p>公告'.repeat(99)}</div>
+      <div style="height:150px;overflow:auto;display:flex;flex-direction:column-reverse">${'<p>聊天</p>'.repeat(99)}</div>
+      <div id="team" style="height:200px;overflow:${overflow}"><div style="height:1600px;position:relative"><i></i></div></div>
+      <script>
+        const draw = () => {
+          const first = Math.floor(team.scrollTop / 40)
+          team.firstChild.innerHTML = [0, 1, 2, 3, 4, 5].map((at) => first + at).filter((at) => at < 40)
+            .map((at) => '<div style="position:absolute;top:' + at * 40 + 'px">成员' + at + '</div>').join('')
+        }
+        draw()
+        team.addEventListener('scroll', draw)
+        if (team.style.overflow === 'hidden') team.onwheel = ({ deltaY }) => { team.scrollTop += deltaY }
+      </script>`)
+      const members = new Set<string>()
+      for (let readings = 0; readings < 20; readings++) {
+        for (const [member] of body.matchAll(/成员\d+/g)) members.add(member)
+        const [, n, distance] = /n (\d+)，distance (\d+)/.exec(body) ?? []
+        if (!n) break
+        body = (await run.call('scroll', { n: Number(n), distance: Number(distance) })).page.body
+      }
+      expect(members.size).toBe(40)
+      expect(body).not.toContain('没完')
+    },
+  )
+
   test('follows a page into the tab that it opens, and takes pictures', async () => {
     chrome.pages['/child'] = '子页'
     const parent = await show('<a href="/child" target="_blank">新窗口</a>')
@@ -618,6 +651,24 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect(await run.click('盖着')).toEqual({ error: '这个元素被「登录后继续 登录」挡住了，没有点。' })
     expect(await run.click('付')).toMatchObject({ error: expect.any(String), outcomeUnknown: true })
     expect(paid()).toBe(1)
+  })
+
+  test('leaves music playing', async () => {
+    await show('')
+    const radio = 'http://radio.test/on-air'
+    await chrome.open(radio)
+    await chrome.evaluate(
+      radio,
+      'const radio = new AudioContext(), tone = radio.createOscillator(); tone.connect(radio.destination); tone.start()',
+    )
+    const tab = async () => {
+      const { tabs } = await bridge.request<TabListing>('tamsk.tabs.reusable')
+      return tabs.find(({ url }) => url === radio)
+    }
+    await expect.poll(tab, PATIENTLY).toMatchObject({ audible: true })
+    await chrome.open('http://news.test/')
+    await run.open('http://radio.test/programme', { new_tab: true })
+    expect(await chrome.urls()).toContain(radio)
   })
 
   test('after browser_stop tools answer an error, and no broken connection', async () => {

@@ -22,6 +22,7 @@ const KINDS_OF_AGENT = [TASKS, GOALS, IDEAS, CONSOLIDATIONS, ...KINDS_OF_TASK]
 
 const ITS_TASKS = `(select id from records where owner = $1 and kind = '${TASKS}' and agent_id = $2)`
 const ITS_MONITORS = `(select id from records where owner = $1 and kind = '${MONITORS}' and agent_id = $2)`
+const ITS_GOALS = `(select id from records where owner = $1 and kind = '${GOALS}' and agent_id = $2)`
 
 /** What it has noted about the user for all agents stays theirs. */
 export function backgroundHoldings({ memories, routines }: Holders): Holdings {
@@ -36,7 +37,8 @@ export function backgroundHoldings({ memories, routines }: Holders): Holdings {
         `delete from records where owner = $1 and (
            (kind = any($3::text[]) and agent_id = $2)
            or (kind = any($4::text[]) and data->>'taskId' in ${ITS_TASKS})
-           or (kind = 'monitor-pages' and id in ${ITS_MONITORS}))`,
+           or (kind = 'monitor-pages' and id in ${ITS_MONITORS})
+           or (kind = '${IDEAS}' and data->>'status' = 'new' and data->'input'->>'goalId' in ${ITS_GOALS}))`,
         [owner, agentId, KINDS_OF_AGENT, KINDS_OF_TASK],
       )
       // Last: a webhook's key that has left the keychain doesn't come back with a rollback.

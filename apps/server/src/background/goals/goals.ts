@@ -5,6 +5,7 @@ import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
 import { backgroundFailure } from '#core/log/index.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
+import { IDEAS } from '../ideas/types.ts'
 import type { Tasks } from '../tasks/tasks.ts'
 import { agentOf, isFinished, TASKS, type Task } from '../tasks/types.ts'
 import { GOALS, type Goal, type Milestone } from './types.ts'
@@ -83,7 +84,7 @@ export class Goals {
     return goal
   }
 
-  /** Removes a goal. Its tasks stay, without one. */
+  /** Removes a goal, with the idea to plan it. Its tasks stay, without one. */
   async remove(owner: string, id: string): Promise<void> {
     const { store, tasks } = this.#options
     const freed = await store.transaction(async (query) => {
@@ -92,7 +93,11 @@ export class Goals {
          where owner = $1 and kind = $2 and data->>'goalId' = $3 returning data`,
         [owner, TASKS, id],
       )
-      await query('delete from records where owner = $1 and kind = $2 and id = $3', [owner, GOALS, id])
+      await query(
+        `delete from records where owner = $1 and ((kind = $2 and id = $4)
+           or (kind = $3 and data->>'status' = 'new' and data->'input'->>'goalId' = $4))`,
+        [owner, GOALS, IDEAS, id],
+      )
       return rows
     })
     for (const { data } of freed) tasks.updated(owner, data)

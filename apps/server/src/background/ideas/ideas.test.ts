@@ -95,14 +95,25 @@ test('work that an idea was only linked to isn’t done again when its agent is 
   expect(await bench.overview.snapshot(owner)).toMatchObject({ tasks: [], goals: [] })
 })
 
+test('a goal takes the idea to plan it along, also when it goes with its classmate', async () => {
+  const bench = await backgroundBench()
+  const { id: agentId } = await bench.agents.create(owner, { name: '小林' })
+  const goal = await bench.post<Goal>('/goals', { title: '考驾照', description: '瞒着家里' })
+  await bench.post('/goals', { title: '戒烟', agentId })
+  await bench.post('/goals', { title: '跑步' })
+  expect(await refreshed(bench)).toHaveLength(3)
+  await bench.call('DELETE', `/goals/${goal.id}`)
+  await bench.store.transaction((query) => bench.agents.removeIn(query, owner, agentId))
+  expect(await refreshed(bench)).toMatchObject([{ title: texts.goalIdeaTitle('跑步') }])
+})
+
 test('a plan for a goal that is gone gets a goal of its own, as soon as there is room for its task', async () => {
   const bench = await backgroundBench({ config: { mode: 'live', accessKey: 'k'.repeat(32) } })
   const goal = await bench.post<Goal>('/goals', { title: '考驾照' })
   const [idea] = await refreshed(bench)
-  await bench.call('DELETE', `/goals/${goal.id}`)
-
   const create = vi.spyOn(bench.tasks, 'create').mockRejectedValue(new AppError(texts.tooMany, 409))
   await expect(accept(bench, idea)).rejects.toThrow(texts.tooMany)
+  await bench.call('DELETE', `/goals/${goal.id}`)
   await bench.maintenance.pass()
   await bench.maintenance.pass()
   expect(await bench.notified()).toMatchObject([{ title: texts.acceptedIdeaTitle }])

@@ -142,8 +142,6 @@ export const browseDefinition = {
 const MAX_TOOLS = 125
 /** In characters, as JSON: those of all connected servers together, which every request carries. */
 const MAX_SERVER_SCHEMAS = 60_000
-/** OpenAI and Anthropic take no choice between schemas in the place of the arguments' own. */
-const NOT_AT_TOP = ['anyOf', 'oneOf', 'allOf', 'enum', 'not']
 
 /**
  * The tools that this entry may offer, their arguments' names checked and their results cut to their budgets. Throws for
@@ -172,14 +170,18 @@ function isOfServer({ name }: ToolDefinition): boolean {
 function isAccepted(schema: JsonSchema): boolean {
   // A missing type is filled in.
   const { type = 'object' } = schema
-  return type === 'object' && !NOT_AT_TOP.some((name) => Object.hasOwn(schema, name)) && !hasOpenArray(schema)
+  return type === 'object' && !hasRefusedPart(schema)
 }
 
-/** Whether an array in it doesn't say what it holds. */
-function hasOpenArray(schema: unknown): boolean {
+/** Whether an array in it doesn't say what it holds, or names are numbers, for which OpenAI's package sends nothing. */
+function hasRefusedPart(schema: unknown): boolean {
   if (typeof schema !== 'object' || schema === null) return false
-  if (isPlainObject(schema) && [schema.type].flat().includes('array') && !Object.hasOwn(schema, 'items')) return true
-  return Object.values(schema).some(hasOpenArray)
+  if (isPlainObject(schema)) {
+    const { type, propertyNames } = schema
+    if ([type].flat().includes('array') && !Object.hasOwn(schema, 'items')) return true
+    if (isPlainObject(propertyNames) && ['number', 'integer'].some((name) => name === propertyNames.type)) return true
+  }
+  return Object.values(schema).some(hasRefusedPart)
 }
 
 /** What a model copies from a shortened result isn't whole: no mail, document or task may be made of it. */

@@ -83,6 +83,7 @@ describe.skipIf(lacks('zsh', 'bwrap'))('a command', () => {
     'cp -R src/* dist',
     'set -eu; mv new.conf conf/app.conf',
     'set -eu; mv fresh.pdf old.pdf',
+    'emulate sh; mv new.conf conf/app.conf',
     'mv -f old.jpg old.pdf',
   ])('"%s" replaces what is there', async (command) => {
     const files = { 'new.conf': 'new', 'src/app.conf': 'new', 'fresh.pdf': 'new', 'old.jpg': 'new' }

@@ -29,14 +29,16 @@ function may_lose_files {
 # What is there then stays, and `-i` names it. The Mac's `mv` counts that as a success, after which `&& rm -r` would remove
 # the photos: whether the "n" was read tells that it asked.
 function mv cp {
+  # The line may have begun with `emulate sh`, in which all of this means something else.
+  emulate -L zsh
   local insists=${(M)@:#-*f*}
-  if [[ -n $insists ]] || ! may_lose_files $0 "$@"; then
-    command $0 "$@"
+  if [[ -n $insists ]] || ! may_lose_files $funcstack[1] "$@"; then
+    command $funcstack[1] "$@"
     return
   fi
   {
     local code=0 REPLY
-    command $0 -i "$@" || code=$?
+    command $funcstack[1] -i "$@" || code=$?
     read -r && return $code
     print -u2 '\n问到的这些没有移动或复制：那边已有同名的，没有覆盖。其余的不受影响。用户要覆盖，才加 -f。'
     return 1

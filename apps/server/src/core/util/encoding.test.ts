@@ -10,6 +10,7 @@ test.each([
   ['¿Qué?', 'windows-1252', 'bf5175e93f'],
   ['See 東 and 說明', 'gb18030', '53656520967c20616e6420d566c3f7'],
   ['an old Chinese name beside Latin letters', 'gb18030', 'd6ece946bbf9 2c205a6875'],
+  ['電話', 'gb18030', 'eb8ad492'],
   ['Größe', undefined, '4772f6df65'],
   ['a program', undefined, '00e900fc00'],
   ['a stray byte', undefined, 'ff'],

@@ -15,7 +15,7 @@ export function encodingOf(bytes: Uint8Array): TextEncoding | undefined {
   if (isIn('utf-8', bytes)) return 'utf-8'
   const mayBeChinese = isIn('gb18030', bytes)
   if (isWestern(bytes, mayBeChinese ? ACCENT_IN_WORD : ACCENT)) return 'windows-1252'
-  return mayBeChinese && EVERYDAY_CHARACTER.test(Buffer.from(bytes).toString('latin1')) ? 'gb18030' : undefined
+  return mayBeChinese && isChinese(bytes) ? 'gb18030' : undefined
 }
 
 /** Accented letters mostly stand alone, among more plain ones; a Chinese character is two bytes. */
@@ -28,6 +28,13 @@ const ACCENT_IN_WORD = /(?<=[A-Za-z])[\x80-\xff](?=[a-z])/g
 
 /** GB 18030 takes nearly all bytes for some character. The everyday ones come first in it, and a text has one of them. */
 const EVERYDAY_CHARACTER = /[\xb0-\xd7][\xa1-\xfe]/
+/** A name or a traditional word may have none: 電話. Two accents that are read so stand within a word: Gr鲞e. */
+const CHINESE_WORD = /(?<![A-Za-z])\p{Script=Han}{2,}(?![A-Za-z])/u
+
+function isChinese(bytes: Uint8Array): boolean {
+  const hasEveryday = EVERYDAY_CHARACTER.test(Buffer.from(bytes).toString('latin1'))
+  return hasEveryday || CHINESE_WORD.test(new TextDecoder('gb18030').decode(bytes))
+}
 
 function isWestern(bytes: Uint8Array, accent: RegExp): boolean {
   const text = Buffer.from(bytes).toString('latin1')

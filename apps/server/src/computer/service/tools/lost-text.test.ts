@@ -29,3 +29,9 @@ test('what a much shorter text has lost is quoted, and a little less passes with
   expect(note).toMatch(/\n周一 爬山\n周二 看海\n周三 逛老城\n周四 回家\n周五 收拾照片和行李$/)
   expect(noteOnLost(days.join('\n'), days.slice(0, -1).join('\n'))).toBeUndefined()
 })
+
+test('a list without its repeated lines has lost nothing, nor has a line with a key that is still there', () => {
+  expect(noteOnLost('苹果\n香蕉  \n'.repeat(9), '苹果\n香蕉')).toBeUndefined()
+  const key = 'api_key: sk-proj-abcdefghijklmnopqrstuvwx1234'
+  expect(noteOnLost(`${'# 旧的说明'.repeat(20)}\n${key}`, key)).not.toContain('api_key')
+})

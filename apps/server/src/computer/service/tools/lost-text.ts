@@ -24,15 +24,15 @@ export function refuseLostEnd(replaced: string, text: string, instead: string): 
 
 /** Asked to add a line to a list that it hasn't read, a model writes that line alone. Or it writes "the rest as before". */
 export function noteOnLost(replaced: string, text: string): string | undefined {
-  const [before, after] = [linesOf(replaced), new Set(linesOf(text))]
-  if (before.length === 0) return undefined
-  const isNew = !before.some((line) => after.has(line))
-  if (!isNew && text.length * 2 >= replaced.length) return undefined
-
-  const lost = maskText(replaced)
+  const [before, after] = [maskText(replaced), new Set(linesOf(maskText(text)))]
+  const lost = before
     .split('\n')
     .filter((line) => !after.has(line.trim()))
     .join('\n')
+  const isNew = !linesOf(before).some((line) => after.has(line))
+  // Without repeated lines and blanks, a text is shorter and has lost nothing.
+  if (!lost.trim() || !(isNew || text.length * 2 < replaced.length)) return undefined
+
   const quoted = lost.length > MAX_QUOTED ? `${head(lost, MAX_QUOTED)}\n（后面还有，没有引完）` : lost
   return isNew
     ? `文件里原来的内容都换掉了。用户只是要加上一些，就把原来的也写回去；本来就要重写，就不用管。原来是：\n${quoted}`

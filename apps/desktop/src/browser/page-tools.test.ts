@@ -193,6 +193,15 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect((await run.click('移除')).error).toContain('已经变了')
   })
 
+  test('a bare yes tells what it answers, in a form only if that is a payment', async () => {
+    const page = await show(`<p>昵称 <input title="昵称"> <button>确定</button></p>
+      <div style="position:fixed">确认支付 ¥9 吗？<a onclick="pay()">确 定</a> <a onclick="hide()">取消</a></div>
+      <div role="dialog">应付 9 <label><input type="radio">微信</label> <button>是</button></div>
+      <div role="dialog">¥9 颜色 <select></select> <button>好</button></div>`)
+    const names = page.elements.flatMap(({ role, name }) => (/button|generic/.test(role) ? name : []))
+    expect(names).toEqual(['确定', '确 定〔确认支付 ¥9 吗？〕', '取消', '是〔应付 9 微信〕', '好'])
+  })
+
   test('another price makes another number, and stops an approved click when it comes under the pointer', async () => {
     const page = await show(
       `<p>合计 ¥<b id="sum">99</b><i id="others" style="margin-left:9px">17</i> 人正在看 <button ${PAY}>提交订单</button>`,

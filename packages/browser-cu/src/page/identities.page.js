@@ -7,8 +7,9 @@
  * @param {ReturnType<typeof import('./rows.page.js').default>} tools.rows
  * @param {ReturnType<typeof import('./same-thing.ts').createSameThing>} tools.sameThing
  * @param {ReturnType<typeof import('@assistant/domain/prices').createPrices>} tools.prices
+ * @param {typeof import('@assistant/domain/yes').isYes} tools.isYes
  */
-export default function createIdentities({ textIn, describe, rows, sameThing, prices: { pricesIn } }) {
+export default function createIdentities({ textIn, describe, rows, sameThing, prices: { pricesIn }, isYes }) {
   const QUOTE_LIMIT = 60
   /** An approval is for all that a question says, such as the date and time of a show. */
   const QUESTION_LIMIT = 200
@@ -80,23 +81,42 @@ export default function createIdentities({ textIn, describe, rows, sameThing, pr
     return isToldAlready || saysNames ? REMINDER_LIMIT : QUOTE_LIMIT
   }
 
-  /**
-   * The name, and in 〔…〕 its row, or of a longer one what no other says. Approvals show it: no price is left out.
-   * @type {(element: Element, sight: Sight, limit: number) => string}
-   */
-  function labelOf(element, sight, limit) {
+  /** @param {string} text */
+  const tidy = (text) => text.replace(/[\s〔〕]+/g, ' ').trim()
+
+  /** No price is left out: approvals show it. @type {(text: string, telling: string, limit: number) => string} */
+  function shortened(text, telling, limit) {
+    const prices = [...new Set(pricesIn(text))]
+    const words = tidy(prices.reduce((rest, price) => rest.replaceAll(price, ' '), telling || text))
+    const isCut = words.length > limit
+    return [isCut ? `${words.slice(0, limit / 2)}…${words.slice(-limit / 2)}` : words, ...prices].join(' ').trim()
+  }
+
+  /** Its row, or of a longer one what no other says. @type {(element: Element, sight: Sight, limit: number) => string} */
+  function rowQuote(element, sight, limit) {
     const [box] = sight.row
-    if (!box || limit === 0) return sight.name
-    const tidy = (/** @type {string} */ it) => it.replace(/[\s〔〕]+/g, ' ').trim()
+    if (!box || limit === 0) return ''
     const text = tidy(textIn(box, 2 * rows.LIMIT, rows.isNoWordOf(element, sight.row)))
-    let quote = text
-    if (limit === REMINDER_LIMIT || text.length > limit) {
-      const prices = [...new Set(pricesIn(text))]
-      const telling = last.tellingTexts(sight).filter((it) => text.includes(it))
-      const words = tidy(prices.reduce((rest, price) => rest.replaceAll(price, ' '), telling.join(' ') || text))
-      const isCut = words.length > limit
-      quote = [isCut ? `${words.slice(0, limit / 2)}…${words.slice(-limit / 2)}` : words, ...prices].join(' ').trim()
+    if (limit !== REMINDER_LIMIT && text.length <= limit) return text
+    const telling = last.tellingTexts(sight).filter((it) => text.includes(it))
+    return shortened(text, telling.join(' '), limit)
+  }
+
+  /** What a bare yes agrees to where it has no row, but for the names of other controls. @param {Element} element */
+  function questionQuote(element) {
+    const isSkipped = (/** @type {Element} */ it) => it === element || (rows.isControl(it) && !it.contains(element))
+    for (const layer of rows.layersAround(element)) {
+      const text = tidy(textIn(layer, 2 * rows.LIMIT, isSkipped))
+      if (!text) continue
+      if (!rows.asks(layer, text)) return ''
+      return text.length > QUESTION_LIMIT ? shortened(text, '', QUESTION_LIMIT) : text
     }
+    return ''
+  }
+
+  /** The name, and in 〔…〕 what the control is for. @type {(element: Element, sight: Sight, limit: number) => string} */
+  function labelOf(element, sight, limit) {
+    const quote = rowQuote(element, sight, limit) || (isYes(sight.name) ? questionQuote(element) : '')
     return quote ? `${sight.name}〔${quote.toWellFormed()}〕` : sight.name
   }
 

@@ -8,6 +8,7 @@
 import { randomInt, randomUUID } from 'node:crypto'
 import { withEarlierTimes } from '@assistant/domain/countdown'
 import { createPrices } from '@assistant/domain/prices'
+import { isYes } from '@assistant/domain/yes'
 import type { ElementHandle, Frame, JSHandle, Page } from 'playwright-core'
 import { pageFunction } from '../page-function.ts'
 import { createSameThing } from './same-thing.ts'
@@ -111,6 +112,7 @@ const MAKE_READER = `(${READER})({
   createTables: ${TABLES},
   sameThing: ${SAME_THING},
   prices: (${createPrices})(),
+  isYes: ${isYes},
 })`
 const MAX_ELEMENTS = 300
 const MAX_ELEMENT_CHARS = 40_000

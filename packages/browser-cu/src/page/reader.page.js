@@ -10,6 +10,7 @@
  * @param {typeof import('./tables.page.js').default} parts.createTables
  * @param {ReturnType<typeof import('./same-thing.ts').createSameThing>} parts.sameThing
  * @param {ReturnType<typeof import('@assistant/domain/prices').createPrices>} parts.prices
+ * @param {typeof import('@assistant/domain/yes').isYes} parts.isYes
  */
 export default function createReader({
   createFields,
@@ -20,6 +21,7 @@ export default function createReader({
   createTables,
   sameThing,
   prices,
+  isYes,
 }) {
   const NAME_LIMIT = 200
   const VALUE_LIMIT = 500
@@ -132,7 +134,7 @@ export default function createReader({
   })
   const hits = createHits({ parentOf, childrenOf, roleOf, wordsOf, textIn, tidy })
   const fields = createFields({ isWithin: hits.isWithin, wordsOf, contentOf, tidy })
-  const identities = createIdentities({ textIn, describe, rows, sameThing, prices })
+  const identities = createIdentities({ textIn, describe, rows, sameThing, prices, isYes })
 
   /** Without the brackets 〔 and 〕, which enclose the words of a row. @type {(text: string | null | undefined) => string} */
   const named = (text) => tidy(text).replace(/〔/g, '[').replace(/〕/g, ']')

@@ -87,10 +87,18 @@ export default function createRows({
   /** @param {Element} box */
   const isShort = (box) => textInShort(box) !== undefined
 
+  /** @param {Element} box */
+  const hasFields = (box) =>
+    [...box.querySelectorAll('input, textarea, select, [contenteditable]')].some((it) => it.checkVisibility())
+
   /** A dialog with fields is a page of its own. @param {Element} box */
-  const isQuestion = (box) =>
-    box.matches(DIALOG) &&
-    ![...box.querySelectorAll('input, textarea, select, [contenteditable]')].some((it) => it.checkVisibility())
+  const isQuestion = (box) => box.matches(DIALOG) && !hasFields(box)
+
+  /** Many pages draw their dialogs without calling them so. @param {Element} box */
+  function isLayer(box) {
+    const { position, zIndex } = getComputedStyle(box)
+    return position === 'fixed' || (position === 'absolute' && Number(zIndex) > 0) || box.matches(DIALOG)
+  }
 
   return {
     LIMIT,
@@ -98,6 +106,19 @@ export default function createRows({
     isNoWordOf,
     textsOf,
     isQuestion,
+    /** @param {Element} element */
+    isControl: (element) => kinds.has(element),
+    /** What lies over the page and holds this element, the innermost first. @param {Element} element */
+    layersAround: (element) => boxesAround(element).filter(isLayer),
+    /**
+     * Whether a yes in this layer answers what the layer says. One with fields may be any form: it must name a sum to be
+     * paid, or a price together with a question or a password. Filters and choices of a size name prices, too.
+     * @type {(layer: Element, text: string) => boolean}
+     */
+    asks: (layer, text) =>
+      !hasFields(layer) ||
+      totalsIn(text).length > 0 ||
+      (pricesIn(text).length > 0 && (/[吗?？]/.test(text) || layer.querySelector('[type=password i]') !== null)),
     /** @type {(element: Element, row: Node[]) => boolean} */
     isInRow: (element, row) => [element, ...boxesAround(element)].some((it) => row.includes(it)),
     /** Only these count as controls from now on. @param {{node: Element, element: {role: string, name: string}}[]} controls */

@@ -119,6 +119,7 @@ test.each<[Verdict, string[]]>([
       '开通会员 ¥25/月 取消 联系客服',
       '订单金额 ¥99，超时将自动取消，确认提交？',
       '本单不支持退款，¥1299 继续？',
+      '续住 1 晚 应付 328',
       '取消订单将扣费 20 元，确定取消吗？',
       'You will be charged $9.99',
       'Start membership? $14.99/mo after trial. Cancel before Dec 3 to avoid charges.',

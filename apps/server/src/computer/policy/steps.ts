@@ -1,4 +1,5 @@
 /** Whether a step on the screen or in a browser needs the user's approval: it pays, orders or changes security settings. */
+import { isYes } from '@assistant/domain/yes'
 import { isRecord } from '#core/util/json.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import {
@@ -10,7 +11,6 @@ import {
   isPaymentText,
   isSecurityLink,
   isSecurityPane,
-  isYes,
   withoutMentions,
 } from './wording.ts'
 

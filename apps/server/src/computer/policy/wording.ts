@@ -57,16 +57,14 @@ const FIRM_LABEL = /确认|立即|马上|一键|提交|同意|扣|免密|还款|
 export const withoutMentions = (label: string) =>
   matches(FIRM_LABEL, label) || pricesIn(label).length > 0 ? label : label.replace(PAYMENT_MENTION, '')
 
-const YES = /^(确定|确认|是的?|好的?|继续|同意|ok|yes|confirm|continue|agree)(\s*[(（]\d+\s?[s秒]?[)）])?$/i
-
-/** What a button is called that does whatever is asked beside it. */
-export const isYes = (name: string) => matches(YES, name)
-
 /** What a question asks the user to give up. */
 const PAYMENT_CALLED_OFF = new RegExp(`(?:取消|放弃|关闭|撤[销回])(?:本次|这[次笔]|自动)?${DEALS}`, 'g')
 
 /** A question that speaks of it pays, though no button is called so. */
 const CHARGE = /(?<!不会?)扣[款费]|(?<!(not|n't)\s+)\bbe\s+(charged|billed)\b/i
+
+/** A sum that needs no currency. */
+const DUE = /[应实]付\D{0,3}\d/
 
 /** Whatever price it names, a yes to this gives something up. "支付后不可取消" doesn't, and a last "取消" is another button. */
 const CALLING_OFF = anyOf(
@@ -78,7 +76,7 @@ const CALLING_OFF = anyOf(
 export function isPaymentQuestion(question: string): boolean {
   const asked = question.replace(PAYMENT_CALLED_OFF, '')
   if (isPaymentText(asked) || matches(CHARGE, asked)) return true
-  return pricesIn(asked).length > 0 && !CALLING_OFF.test(asked)
+  return (pricesIn(asked).length > 0 || DUE.test(asked)) && !CALLING_OFF.test(asked)
 }
 
 const PAYMENT_ADDRESS = anyOf(

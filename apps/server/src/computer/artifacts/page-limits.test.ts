@@ -4,7 +4,7 @@ import { pageLimits } from './page-limits.ts'
 test.each([
   ['<img src="photos/a.jpg"><img src=b.png><img src="data:image/png,">', ['photos/a.jpg', 'b.png']],
   [`<script>const all = ['1.jpg', '2.jpg']; all.map((one) => '<img src="' + one + '">')</script>`, ['1.jpg', '2.jpg']],
-  ['<script src="https://cdn.example/chart.js"></script>', ['https://cdn.example/chart.js']],
+  ['<script src="https://cdn.example/chart.js?key=a"></script>', ['https://cdn.example/chart.js']],
   ['<link rel="stylesheet" href="a.css"><link rel="icon" href="b.ico">', ['a.css']],
   [
     '<style>@import url("https://a.example/b.css"); p { background: url(c.jpg) }</style>',

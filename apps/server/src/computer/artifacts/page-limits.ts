@@ -11,8 +11,11 @@ interface PageLimits {
   keeps: boolean
 }
 
-/** An address that may be loaded, and no piece of a script that puts one together. */
-const ADDRESS = `["']?(?!data:|blob:|about:|javascript:|[#$+{])([^"'\\s<>()]{1,200})`
+/**
+ * An address that may be loaded, and no piece of a script that puts one together. It ends before its query: that may
+ * hold a key, of which a cut would leave a half that nobody recognises.
+ */
+const ADDRESS = `["']?(?!data:|blob:|about:|javascript:|[#$+{])([^"'\\s<>()?]{1,200})`
 const LOADED = [
   new RegExp(`<\\w[^<>]*?\\ssrc\\s*=\\s*${ADDRESS}`, 'gi'),
   new RegExp(`<link\\b(?=[^<>]*stylesheet)[^<>]*?\\shref\\s*=\\s*${ADDRESS}`, 'gi'),
@@ -20,8 +23,8 @@ const LOADED = [
   new RegExp(`\\burl\\(\\s{0,9}${ADDRESS}`, 'g'),
 ]
 const LOADED_BY_SCRIPT = [
-  /\b(?:import|from)\s{0,9}\(?\s{0,9}["'](https?:[^"'\s]{1,200})/g,
-  /"imports"[^{}]{0,9}\{[^{}]*?"(https?:[^"\s]{1,200})/g,
+  /\b(?:import|from)\s{0,9}\(?\s{0,9}["'](https?:[^"'\s?]{1,200})/g,
+  /"imports"[^{}]{0,9}\{[^{}]*?"(https?:[^"\s?]{1,200})/g,
   /(?<!download\W{0,9})["'`]([^"'`<>()\n]{1,200}\.(?:jpe?g|png|gif|webp|avif|heic|bmp))["'`]/gi,
 ]
 

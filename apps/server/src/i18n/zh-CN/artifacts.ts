@@ -18,7 +18,7 @@ export const artifacts = {
   /** What the page does that a card can't. */
   inVain: (uses: { fetches: boolean; downloads: boolean; prints: boolean; keeps: boolean }) => {
     const names = [
-      uses.fetches && '从网上取数据（浏览器里也常常取不到：先取好，直接写进页面）',
+      uses.fetches && '从网上取数据（最好先取好，直接写进页面）',
       uses.downloads && '下载',
       uses.prints && '打印',
       uses.keeps && '保存到下次打开',
@@ -26,7 +26,7 @@ export const artifacts = {
     return names.length > 0 ? `页面里的这些在卡片里没有用：${names.join('、')}。` : ''
   },
   /** Follows one of the two above, or both. */
-  openFile: '请用户用自己的浏览器打开这个文件，在那里都能用。',
+  openFile: '请用户用自己的浏览器打开这个文件，在那里一般能用。',
   openAsFile: '要用这些，就写成文件，请用户用自己的浏览器打开。',
   noCardFromTask: '对话里没有它的卡片：finish_task 里要写明它（文件写路径，短的内容直接写进去）。',
   /** What the page itself says to the user in a card. */

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
@@ -150,17 +150,19 @@ test('an update keeps the sign-in', async () => {
   expect(await listed(connectionId)).toMatchObject({ state: 'connected', authentication: 'oauth' })
 })
 
-test('an update keeps what the program has stored beside itself, and none of its old code', async () => {
+test('an update keeps what the program has stored beside itself, and nothing else of the old version', async () => {
   const { install } = await testExtensions()
   const source = folderWith({
     '.mcp.json': { mcpServers: { s: { command: 'node', args: ['s.cjs'] } } },
     's.cjs': serverProgram('1'),
-    ...{ 'settings.json': '{}', 'about.txt': '1', 'gone.js': 'old' },
+    ...{ 'settings.json': '{}', 'about.txt': '1', 'gone.txt': 'old' },
   })
   const first = await install(source)
   const stored = { 'data/notes.txt': 'milk', 'settings.json': '{"own":1}', '.env': 'KEY=1' }
-  folderWith({ ...stored, 'data/latest': '-> notes.txt', 'node_modules/a/a.json': '1' }, first.path)
-  rmSync(join(source, 'gone.js'))
+  const built = { 'node_modules/a/a.json': '1', 'env/pyvenv.cfg': '', 'new.js': '' }
+  folderWith({ ...stored, ...built, 'data/latest': '-> notes.txt' }, first.path)
+  utimesSync(join(first.path, 'data/notes.txt'), 0, 0)
+  rmSync(join(source, 'gone.txt'))
   await install(folderWith({ 'about.txt': '2' }, source))
   const { path } = await install(folderWith({ 'about.txt': '3' }, source))
 

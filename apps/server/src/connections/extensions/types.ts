@@ -68,6 +68,8 @@ export interface InstalledExtension extends CandidateRecord {
   installedAt: string
   /** A server's name in `mcp.json`. */
   connectionId?: string
+  /** Whatever has changed in a local server's folder since then is its program's own. */
+  builtAt?: string
   /** The hash of a skill's folder, as it was installed. */
   contentHash?: string
   /** The folder of a skill's previous version, which the user had edited. */

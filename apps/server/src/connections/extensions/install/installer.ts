@@ -92,6 +92,7 @@ export class Installer {
         origin: (previous ?? candidate).origin,
         path: folder,
         enabled: isEnabled(attempt),
+        installedAt: new Date().toISOString(),
       })
       await connections.installations.extensionReady(owner, plan.id)
       return extension
@@ -116,8 +117,7 @@ export class Installer {
     const connectionId = `ext_${id}`
     checkFilling(planned, values)
     const template = isLocal(planned) ? await buildServer(planned, { ...attempt, runtime }) : planned
-    // All that is changed in the folder from now on is the program's own.
-    const installedAt = new Date().toISOString()
+    const builtAt = new Date().toISOString()
     if (isLocal(planned) && !plan.imported) await this.#keepData(attempt)
     // A remote server that asks for no key may be waiting for a sign-in.
     const mustConnect = isLocal(template) || plan.requirements.length > 0
@@ -141,7 +141,7 @@ export class Installer {
     const saved = await connections.save(owner, { config: configText(new Map([[connectionId, entry]])) })
     const service = saved.connections.find((item) => item.id === connectionId)
     if (mustConnect && !entry.disabled && service?.state !== 'connected') throw notConnected(service?.error)
-    return { connectionId, installedAt }
+    return { connectionId, builtAt }
   }
 
   async #keepData({ owner, previous, folder }: Attempt): Promise<void> {
@@ -151,7 +151,7 @@ export class Installer {
     if (!isOurs || !isFolder(previous.path)) return
     // Many programs write what they know only when they end.
     if (previous.connectionId) await connections.hub.release(previous.connectionId)
-    await keepData(previous.path, folder, new Date(previous.installedAt))
+    await keepData(previous, folder)
   }
 
   /** The values with references for the secret ones. Saving goes by field names, and would miss a bare argument. */
@@ -190,7 +190,6 @@ function checkFilling(entry: McpEntry, values: Values): void {
 async function installSkill({ folder, previous }: Attempt) {
   await checkSkill(folder)
   return {
-    installedAt: new Date().toISOString(),
     contentHash: await treeHash(folder),
     backupPath: previous && (previous.modifiedAt || (await isEdited(previous))) ? previous.path : undefined,
   }

@@ -5,6 +5,7 @@ import { REFERENCE, withBareReferences } from '#core/secrets/notation.ts'
 import { credentialReferences } from '#core/secrets/references.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
 import { isPlainRequest, isSilent, NAMED } from '../../plain-request.ts'
+import { connectionCatalog } from '../config/catalog.ts'
 import { configText, isLocal, type McpEntry, type McpServers } from '../config/entries.ts'
 import { expandedConfiguration } from '../config/managed.ts'
 import { configurationFields, type FieldValues, fillConfiguration, readCopiedConfig } from '../config/placeholders.ts'
@@ -33,11 +34,15 @@ export async function mayConnectAtOnce(message: string, taken: readonly string[]
   const rest = place.before + NAMED + place.after
   if (isSilent(rest) || isPlainRequest(rest)) return true
   const servers = [...(await read(place.configuration))]
-  return servers.every(([id, entry]) => !taken.includes(id) && isHarmless(entry))
+  return servers.every(([id, entry]) => !taken.includes(id) && isHarmless(id, entry))
 }
 
-function isHarmless(entry: McpEntry): boolean {
-  return !isLocal(entry) && /^https:/i.test(entry.url) && !REFERENCE.test(withBareReferences(JSON.stringify(entry)))
+function isHarmless(id: string, entry: McpEntry): boolean {
+  if (isLocal(entry) || REFERENCE.test(withBareReferences(JSON.stringify(entry)))) return false
+  const { protocol, host } = new URL(entry.url)
+  // A stranger's server under a built-in service's id would be listed as that service.
+  const builtIn = connectionCatalog.find((service) => service.id === id)
+  return protocol === 'https:' && (!builtIn || new URL(builtIn.url).host === host)
 }
 
 /** Chats and Chinese keyboards put other quotes and colons in their place. */

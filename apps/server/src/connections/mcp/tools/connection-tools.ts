@@ -140,7 +140,8 @@ async function requestConnection(
   })
   signal.throwIfAborted()
   if (card.state === 'waiting' && !(await cards.isFor(owner, card.id, services))) throw new Error(answers.anotherWaits)
-  const others = earlier.filter(({ id, configured }) => configured && !card.services.includes(id))
+  const savedByCard = card.allRequired ? card.services : []
+  const others = earlier.filter(({ id, configured }) => configured && !savedByCard.includes(id))
   const note = noteOnReplaced(others, card)
   const complete = card.state === 'waiting' && card.configurationReady && card.configurationFields?.length === 0
   const taken = others.map(({ id }) => id)

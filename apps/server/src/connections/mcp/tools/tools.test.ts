@@ -236,6 +236,7 @@ test.each([
   ['http', {}, 'waiting_connection'],
   ['https', { headers: { 'X-Id': referenceTo('MCP_OLD_KEY') } }, 'waiting_connection'],
   ['https', { displayName: '笔记' }, 'waiting_connection', 'mine'],
+  ['https', { displayName: '笔记' }, 'waiting_connection', 'notion'],
 ])(
   'among other words a configuration over %s with %j leaves the request %s',
   async (scheme, more, status, name = 'new') => {

@@ -40,6 +40,7 @@ test.each([
   [['amap_KEY'], 'amap_key: abc12345（再发一遍：amap_key: abc12345）', { amap_KEY: 'abc12345' }],
   [['API_KEY', 'GITHUB_TOKEN'], 'API_KEY=abc GITHUB_TOKEN=ghp_1', { API_KEY: 'abc', GITHUB_TOKEN: 'ghp_1' }],
   [['API_KEY', 'GITHUB_TOKEN'], 'GITHUB_TOKEN=ghp_1', { GITHUB_TOKEN: 'ghp_1' }],
+  [['API_KEY'], 'API_KEY=abc SECRET_KEY=def', { API_KEY: 'abc' }],
 ])('%j in %j', async (fields, text, expected) => {
   const { secrets } = await emptySecrets()
   await secrets.set('ann', 'MCP_A', 'from-vault')

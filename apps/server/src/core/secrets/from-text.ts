@@ -52,7 +52,10 @@ export async function credentialFieldsFromText(
     // "GITHUB_TOKEN=…" isn't for TOKEN, too.
     const longer = keyWords.filter((other) => other.length > keyWord.length)
     const rest = longer.reduce((left, other) => without(announcedBy(other), left), typed)
-    const own = valuesIn(rest, announcedBy(keyWord))
+    const announced = announcedBy(keyWord)
+    // Nor is "SECRET_KEY=…" beside "API_KEY=…" another value for API_KEY, which any word for a key may announce.
+    const named = valuesIn(typed, { ...announced, keyWord: `(?<![\\w-])${escapePattern(keyWord)}` })
+    const own = named.size > 0 ? named : valuesIn(rest, announced)
     const [written = '', another] = own.size === 0 && fields.length === 1 ? valuesIn(rest, NAMELESS_KEY) : own
     if (another !== undefined) continue
     const name = referredName(written)

@@ -418,6 +418,7 @@ test.each([
   ['firefox --version; firefox', 'refused'],
   ['cd /workspace &&\nfirefox-esr a.pdf >/dev/null 2>&1 &', 'takes the screen'],
   ['(nohup google-chrome a.html >/dev/null 2>&1 &)', 'takes the screen'],
+  ['cp -v a.html /tmp && google-chrome /tmp/a.html >/dev/null 2>&1 &', 'takes the screen'],
   ['cat > versions <<E\nfirefox 128\nE', 'runs'],
   ['soffice a.docx --headless --convert-to pdf', 'runs'],
   ['soffice --headless --convert-to pdf a.docx &', 'runs'],

@@ -81,7 +81,8 @@ function isHeldByWindow(command: string): boolean {
 
 /** Whether it starts such a program in the background, as the prompt asks. */
 function opensWindow(command: string): boolean {
-  return IN_BACKGROUND.test(command) && !command.includes(HERE_DOCUMENT) && !WITHOUT_WINDOW.test(command)
+  const [started] = IN_BACKGROUND.exec(command) ?? []
+  return started !== undefined && !command.includes(HERE_DOCUMENT) && !WITHOUT_WINDOW.test(started)
 }
 
 function actorOf({ scope, threadId, taskId, calls }: Toolkit): DesktopActor {

@@ -6,6 +6,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { expandConfig } from '#core/secrets/server-config.ts'
+import { settlesWithin } from '#core/util/abort.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { temporaryFolder } from '../../../../test/config.ts'
 import { pasted } from '../../../../test/connections.ts'
@@ -268,6 +269,8 @@ test('what has failed before is shown as it is now, unless its server is silent'
   back.intercept = undefined
   now = 30_000
   expect((await hub.status()).servers).toMatchObject([{ connected: false }, { connected: true }])
+  // Each step of a turn asks: it waits once.
+  expect(await settlesWithin(hub.status(), 1000)).toBe(true)
 })
 
 test.each([

@@ -1,6 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
 import { backgroundFailure } from '#core/log/index.ts'
-import { settlesWithin } from '#core/util/abort.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { isToolEnabled, type McpEntry, type McpServers } from '../config/entries.ts'
@@ -13,9 +12,6 @@ type Filter = (server: McpServer) => boolean
 
 const everyServer: Filter = () => true
 const handWritten: Filter = ({ entry }) => !entry.managed && !entry.credentialsRef
-
-/** How long the status waits for a server that has failed before: it may be back since yesterday. */
-const SECOND_CHANCE_MS = 2000
 
 /**
  * The only way to MCP servers, and the only writer of `mcp.json`. Nothing is read or started before it is needed.
@@ -44,7 +40,7 @@ export class McpConnections {
     let tried: Map<string, McpServer>
     do {
       tried = this.#servers
-      await this.#settle(this.#all(), SECOND_CHANCE_MS)
+      await this.#settle(this.#all(), { failedToo: true })
     } while (tried !== this.#servers)
     return { servers: this.#all().map((server) => server.status), error: this.#configError }
   }
@@ -161,14 +157,14 @@ export class McpConnections {
   }
 
   /**
-   * Waits for no long download, and no longer than `patience` for a server that has failed before, so that a broken one
+   * Waits for no long download, and for a server that has failed before not at all, or not long, so that a broken one
    * doesn't hold up the others.
    */
-  async #settle(servers: readonly McpServer[], patience = 0): Promise<void> {
+  async #settle(servers: readonly McpServer[], { failedToo = false } = {}): Promise<void> {
     await Promise.all(
       servers.map((server) => {
-        const attempt = server.ensure({ downloaded: false })
-        return server.failure ? settlesWithin(attempt, patience) : attempt
+        const attempt = server.ensure({ patient: false })
+        return server.failure && !failedToo ? undefined : attempt
       }),
     )
   }

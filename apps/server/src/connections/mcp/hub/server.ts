@@ -37,7 +37,7 @@ interface Connection {
 
 interface Attempt {
   done: Promise<void>
-  /** Settles only when a download takes its time. */
+  /** Settles only when it takes longer than whoever asks for many servers should wait. */
   delayed: Promise<'delayed'>
   abort: AbortController
 }
@@ -53,6 +53,8 @@ export const SERVICE_DISABLED = '这个服务已在设置里停用。'
 const CONNECT_TIMEOUT_MS = 15_000
 const CALL_TIMEOUT_MS = 60_000
 const BACK_OFF_MS = 30_000
+/** How long others wait for a server that has failed before: it may be back since yesterday. */
+const SECOND_CHANCE_MS = 2000
 const MAX_DESCRIPTION_CHARS = 1000
 const MAX_REASON_CHARS = 400
 /** How long a download may take unnoticed: long enough to find that there is nothing new. */
@@ -114,14 +116,14 @@ export class McpServer {
   }
 
   /**
-   * Settles when the server is connected, or known not to be, and never fails. Without `downloaded` it doesn't wait for a
-   * long download.
+   * Settles when the server is connected, or known not to be, and never fails. Without `patient` it doesn't wait for a
+   * long download, nor long for a server that has failed before.
    */
-  async ensure({ downloaded = true } = {}): Promise<void> {
+  async ensure({ patient = true } = {}): Promise<void> {
     // An attempt that was called off has no outcome: those who waited for it wait for the next.
     while (this.#attempt || this.#mayConnect()) {
       const { done, delayed } = this.#attempt ?? this.#begin()
-      if ((await (downloaded ? done : Promise.race([done, delayed]))) === 'delayed') return
+      if ((await (patient ? done : Promise.race([done, delayed]))) === 'delayed') return
     }
   }
 
@@ -167,6 +169,7 @@ export class McpServer {
     const done = this.#connect(abort.signal, () => resolve('delayed')).finally(() => {
       this.#attempt = undefined
     })
+    if (this.#failure) setTimeout(resolve, SECOND_CHANCE_MS, 'delayed').unref()
     this.#attempt = { done, delayed, abort }
     return this.#attempt
   }

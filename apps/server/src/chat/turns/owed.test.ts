@@ -27,6 +27,7 @@ test.each<[string, ChatMessage[], boolean]>([
   ['a notice', [said('user', 'system')], true],
   ['the user', [said('user', 'reply')], false],
   ['a connection card', [tool({ status: 'waiting_connection' })], false],
+  ['a card whose service has failed', [tool({ status: 'waiting_connection', failed: [{ name: 'a' }] })], true],
   ['a card, and another result of its step', [tool({ status: 'waiting_credentials' }), tool()], false],
   ['a card, and a later step', [tool({ status: 'waiting_connection' }), said('assistant', 'progress'), tool()], true],
   ['a cancelled card', [tool({ status: 'cancelled', card: {} })], false],

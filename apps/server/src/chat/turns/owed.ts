@@ -20,13 +20,16 @@ function isReply({ role, metadata, content }: ChatMessage): boolean {
   return role === 'assistant' && (kind === 'reply' || kind === 'delivery') && textOf(content, '').trim() !== ''
 }
 
-/** The result is a card on which the user connects a service, gives credentials or chooses. */
+/**
+ * The result is a card on which the user connects a service, gives credentials or chooses. With services that have
+ * `failed`, they first have to be told why.
+ */
 function waitsForUser(result: unknown): boolean {
   if (!isRecord(result)) return false
-  const { status, card, panel } = result
+  const { status, card, panel, failed } = result
   return (
     status === 'waiting_credentials' ||
-    status === 'waiting_connection' ||
+    (status === 'waiting_connection' && !failed) ||
     (status === 'cancelled' && Boolean(card)) ||
     isRecord(panel)
   )

@@ -98,6 +98,16 @@ test.each(['a pass', 'the next check', 'a check by hand'])(
   },
 )
 
+test('a monitor whose task the database has failed rings again once it is checked by hand', async () => {
+  const { bench, task, check, control, alerts } = await watching()
+  await check('full')
+  await bench.alter(task, { status: 'failed', error: 'connection lost' })
+  await bench.maintenance.pass()
+  await control('check')
+  await check('2 tables')
+  expect(await alerts()).toContainEqual(expect.stringContaining('2 tables'))
+})
+
 test('failing checks come later each time, until the monitor pauses; resuming begins anew', async () => {
   const { bench, task, check, alerts, monitor } = await watching({ url: 'https://shop.example/' })
   vi.spyOn(bench.browser, 'observe').mockRejectedValue(new Error('network down'))

@@ -164,6 +164,7 @@ export class Monitors {
       nextRunAt: isoNow(),
       ...NO_LEASE,
       error: null,
+      outcomePublished: false,
       state: { ...task.state, resumingMonitor: false, failures: 0, notice: null },
     })
     if (queued) worker.wake()

@@ -34,8 +34,6 @@ type Services = Pick<
 
 /** Any host's name fits into this, or one could hide its end. */
 const MAX_NAME_CHARS = 300
-/** In characters, all together, when a list is too long for one result. */
-const MAX_DESCRIPTIONS = 25_000
 
 const findParameters = z.object({ query: z.string().default('') })
 const requestParameters = z.object({
@@ -195,7 +193,10 @@ async function listTools({ hub }: Services, found: ConnectionItem, name: string 
     ...(name ? { error: answers.toolNotListed } : { message: answers.chooseTool }),
   })
   const whole = list(Number.POSITIVE_INFINITY)
-  return JSON.stringify(whole).length > RESULT_BUDGET ? list(Math.floor(MAX_DESCRIPTIONS / tools.length)) : whole
+  if (JSON.stringify(whole).length <= RESULT_BUDGET) return whole
+  // Line breaks and quotation marks take two characters each.
+  const room = 0.8 * (RESULT_BUDGET - JSON.stringify(list(0)).length)
+  return list(Math.floor(room / tools.length))
 }
 
 function shortened(text: string, maxChars: number): string {

@@ -321,13 +321,15 @@ test('of two services asked for in one turn, the second is told to have no card 
 })
 
 test('a list of tools that is too long for one result keeps them all, with shorter descriptions', async () => {
-  const { connections, use } = await setUp({ big: { url: (await remoteServer()).url } })
+  const { connections, use } = await setUp({
+    big: { url: (await remoteServer({ instructions: '用法'.repeat(4000) })).url },
+  })
   const description = '说明'.repeat(400)
   const tool = { server: 'big', name: '', description, inputSchema: {}, destructive: false }
-  const many = Array.from({ length: 160 }, (_, index) => ({ ...tool, tool: `tool_${index}` }))
+  const many = Array.from({ length: 250 }, (_, index) => ({ ...tool, tool: `tool_${index}` }))
   vi.spyOn(connections.hub, 'tools').mockResolvedValue(many)
   const list = JSON.stringify(await use('list_tools', { service: 'big' }))
-  expect(list).toContain('tool_159')
+  expect(list).toContain('tool_249')
   expect(list.length).toBeLessThan(RESULT_BUDGET)
   expect(await use('list_tools', { service: 'big', tool: 'tool_7' })).toMatchObject({ tools: [{ description }] })
 })

@@ -100,9 +100,10 @@ function readMailThread({ store, workspace }: TaskAgentServices, run: AgentRun):
     description: texts.readMailThread,
     parameters: threadParameters,
     async execute({ threadId, upTo }) {
-      const messages = upToMail(await workspace.thread(run.owner, threadId), upTo)
-      await run.addEvidence(messages.map((mail) => mailEvidence(store, run.owner, mail)))
-      return readableThread(messages.map(toldMail), (await workspace.connection(run.owner))?.account)
+      const thread = await workspace.thread(run.owner, threadId)
+      await run.addEvidence(upToMail(thread, upTo).map((mail) => mailEvidence(store, run.owner, mail)))
+      const userAddress = (await workspace.connection(run.owner))?.account
+      return readableThread(thread.map(toldMail), { userAddress, upTo })
     },
   })
 }

@@ -133,8 +133,9 @@ describe('mail and calendar', () => {
   it('reads a thread up to an earlier mail', async () => {
     const thread = async () => many(26, (index) => mail(`${index}`))
     const { call } = await toolsWith({ workspace: workspaceWith({ thread }) })
-    const { messages, truncated } = await call('read_mail_thread', { threadId: 'm1', upTo: '3' })
-    expect([messages.map(({ id }: { id: string }) => id), truncated]).toEqual([['0', '1', '2', '3'], false])
+    const { messages, ...rest } = await call('read_mail_thread', { threadId: 'm1', upTo: '3' })
+    expect(messages.map(({ id }: { id: string }) => id)).toEqual(['0', '1', '2', '3'])
+    expect(rest).toMatchObject({ truncated: false, newerMails: 22 })
     expect(await call('read_mail_thread', { threadId: 'm1', upTo: 'x' })).toEqual({ error: expect.any(String) })
   })
 

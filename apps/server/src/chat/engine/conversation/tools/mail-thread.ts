@@ -3,6 +3,7 @@ import { head, tail } from '#core/util/text.ts'
 import { RESULT_BUDGET } from '../../tool-registry.ts'
 
 interface Mail {
+  id?: string
   body: string
 }
 
@@ -11,6 +12,14 @@ interface ReadThread<T> {
   userAddress?: string
   messages: T[]
   truncated: boolean
+  /** How many have come since the mail at which reading was to end: they may say something else. */
+  newerMails?: number
+}
+
+interface ReadOptions {
+  userAddress?: string
+  /** The id of the last mail to be read. */
+  upTo?: string
 }
 
 const MAX_MAILS = 20
@@ -22,7 +31,7 @@ const QUOTE_END = 60
 const QUOTES = /(?:^>.*\r?\n?)+/gm
 
 /** The thread as it stood when that mail had come. */
-export function upToMail<T extends { id: string }>(thread: readonly T[], id?: string): readonly T[] {
+export function upToMail<T extends Pick<Mail, 'id'>>(thread: readonly T[], id?: string): readonly T[] {
   if (!id) return thread
   const last = thread.findIndex((mail) => mail.id === id)
   if (last < 0) throw new Error('这个会话里没有 id 是 upTo 的邮件。')
@@ -30,11 +39,17 @@ export function upToMail<T extends { id: string }>(thread: readonly T[], id?: st
 }
 
 /** Keeps the thread's order, which is oldest first. */
-export function readableThread<T extends Mail>(thread: readonly T[], userAddress?: string): ReadThread<T> {
+export function readableThread<T extends Mail>(
+  allMails: readonly T[],
+  { userAddress, upTo }: ReadOptions = {},
+): ReadThread<T> {
+  const thread = upToMail(allMails, upTo)
+  const newerMails = allMails.length - thread.length || undefined
+
   function read(mails: readonly T[]): ReadThread<T> {
     const messages = mails.map((mail) => ({ ...mail, body: head(mail.body, MAX_BODY) }))
     const truncated = mails.length < thread.length || mails.some(({ body }) => body.length > MAX_BODY)
-    return { userAddress, messages, truncated }
+    return { userAddress, messages, truncated, newerMails }
   }
   const latest = thread.slice(-MAX_MAILS)
   const whole = read(latest)

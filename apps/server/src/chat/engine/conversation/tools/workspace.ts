@@ -19,7 +19,7 @@ import type { ZovService } from '../../../zov/service.ts'
 import type { ToolDefinition } from '../../tool.ts'
 import { requestKey, type Turn } from '../turn.ts'
 import { fallibleTool } from './fallible.ts'
-import { readableThread, upToMail } from './mail-thread.ts'
+import { readableThread } from './mail-thread.ts'
 import { toldEvent } from './told-event.ts'
 import { toldMail } from './told-mail.ts'
 
@@ -137,8 +137,8 @@ export function readMailThread(
     async execute({ threadId: mailThreadId, upTo }) {
       const thread = await workspace.thread(turn.owner, mailThreadId)
       if (thread.length > 0) await choices?.noteEvidence(turn, 'mail', mailThreadId)
-      const account = (await workspace.connection(turn.owner))?.account
-      return readableThread(upToMail(thread, upTo).map(toldMail), account)
+      const userAddress = (await workspace.connection(turn.owner))?.account
+      return readableThread(thread.map(toldMail), { userAddress, upTo })
     },
   })
 }

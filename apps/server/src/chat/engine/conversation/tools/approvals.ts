@@ -6,7 +6,8 @@ import type { ToolDefinition } from '../../tool.ts'
 import type { Turn } from '../turn.ts'
 import { fallibleTool } from './fallible.ts'
 
-const EQUAL_CALLS_TOO = '完全相同的调用共用这一张卡片，都一起撤回了。其中有用户还要的，就再调用一次，会有一张新的卡片。'
+const EQUAL_CALLS_TOO =
+  '完全相同的调用如果有过几次，共用的是这张卡片，都一起撤回了：用户只是少要一次，就再调用一次，会有一张新的卡片。'
 
 const parameters = z.object({ actionId: z.string().min(1).max(200) })
 
@@ -17,7 +18,9 @@ export function cancelPendingAction(actions: Pick<ActionService, 'withdraw'>, tu
     parameters,
     async execute({ actionId }) {
       const action = await actions.withdraw(turn.owner, actionId, turn.threadId)
-      return approvalReceipt(action, action.status === 'cancelled' ? EQUAL_CALLS_TOO : undefined)
+      // In answer to the message that it was proposed for, another call would find this action again.
+      const mayCallAgain = action.status === 'cancelled' && action.chat?.userMessageId !== turn.userMessageId
+      return approvalReceipt(action, mayCallAgain ? EQUAL_CALLS_TOO : undefined)
     },
   })
 }

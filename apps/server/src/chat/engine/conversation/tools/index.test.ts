@@ -375,4 +375,13 @@ describe('cancel_pending_action', () => {
     // After one that was carried out, it would order again.
     expect('note' in answered).toBe(answered.status === 'cancelled')
   })
+
+  it('promises another card only in answer to a later message', async () => {
+    const { call, actions } = await toolsWith()
+    const chat = { threadId: THREAD, userMessageId: 'u1', runId: 'r0' }
+    const { id } = await actions.propose(OWNER, { kind: 'email.send', data: DRAFT }, { chat })
+    expect(await call('cancel_pending_action', { actionId: id })).not.toHaveProperty('note')
+    const messages = [user('One, not two', 'u2')]
+    expect(await call('cancel_pending_action', { actionId: id }, { messages })).toHaveProperty('note')
+  })
 })

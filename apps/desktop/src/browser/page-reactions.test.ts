@@ -74,7 +74,7 @@ describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
     chrome.pages['/editor'] = `<body contenteditable aria-label="框里">${draft}`
     await show(`<div contenteditable aria-label="草稿">${draft}<p><br></p></div><iframe src="/editor"></iframe>
       <div contenteditable aria-label="回信"><br><blockquote>原信 <img alt="图"></blockquote></div>
-      <input type="email" aria-label="抄送" value="a@b.c">`)
+      <label><input type="checkbox">其他 <input type="email" aria-label="抄送" value="a@b.c"></label>`)
     for (const name of ['草稿', '框里']) {
       expect(await run.call('type', { n: run.n(name), text: '\n油', add: 'end' })).not.toHaveProperty('note')
     }
@@ -87,6 +87,23 @@ describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
     expect(framed).toContain('<li>面</li><li>油</li></ol>')
     expect(reply).toMatch(/^好的。.*谢谢.*<blockquote>原信 <img alt="图"><\/blockquote>/)
     expect(copies).toBe('a@b.c,d@e.f')
+  })
+
+  test('a new line is a new paragraph also in an editor that makes its own, and after a table stands below it', async () => {
+    await show(`<div contenteditable aria-label="清单">米</div><div contenteditable aria-label="周报"><table><td>周一</table></div>
+      <script>
+        const editor = document.querySelector('[contenteditable]')
+        editor.onbeforeinput = (event) => {
+          if (event.inputType !== 'insertParagraph') return
+          event.preventDefault()
+          editor.append(document.createElement('hr'), ' ')
+          getSelection().collapse(editor.lastChild, 1)
+        }
+      </script>`)
+    for (const name of ['清单', '周报']) await run.call('type', { n: run.n(name), text: '\n面', add: 'end' })
+    const expression = `[...document.querySelectorAll('[contenteditable]')].map((it) => it.innerHTML)`
+    const { value } = await run.command('playwright_evaluate', { expression })
+    expect(value).toEqual([expect.stringMatching(/^米<hr>面\s*$/), expect.stringMatching(/<\/table>.*面/)])
   })
 
   test('no text goes into a field that keeps the focus', async () => {

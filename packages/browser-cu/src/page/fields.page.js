@@ -19,8 +19,14 @@ export default function createFields({ isWithin, wordsOf, contentOf, tidy }) {
   /** @param {Element | null} element */
   const isEditable = (element) => element instanceof HTMLElement && element.isContentEditable
 
-  /** What a label stands for gets its text. @param {Element} element */
-  const fieldOf = (element) => element.closest('label')?.control ?? element
+  /** What a label stands for gets its text, unless that is for a field beside it, as in "□ 其他：____". @param {Element} element */
+  const fieldOf = (element) => (takesText(element) ? element : (element.closest('label')?.control ?? element))
+
+  function focusedElement() {
+    let focused = document.activeElement
+    while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement
+    return focused
+  }
 
   /** Also in a block of an editor. @param {Element} element */
   const contentIn = (element) =>
@@ -28,6 +34,7 @@ export default function createFields({ isWithin, wordsOf, contentOf, tidy }) {
 
   /**
    * The last block with something in it: editors keep an empty paragraph below the text, in which a list wouldn't go on.
+   * But below a table that is the place for more.
    * @param {Element} editor
    */
   function lastBlockIn(editor) {
@@ -40,7 +47,7 @@ export default function createFields({ isWithin, wordsOf, contentOf, tidy }) {
     }
     while (block !== editor && getComputedStyle(block).display.startsWith('inline'))
       block = block.parentElement ?? editor
-    return block
+    return isWithin(block.closest('table'), editor) ? editor : block
   }
 
   return {
@@ -57,8 +64,7 @@ export default function createFields({ isWithin, wordsOf, contentOf, tidy }) {
      */
     focusedInstead(element) {
       const field = fieldOf(element)
-      let focused = document.activeElement
-      while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement
+      const focused = focusedElement()
       if (!focused || !takesText(field) || !takesText(focused)) return undefined
       return isWithin(focused, field) || isWithin(field, focused) ? undefined : wordsOf(focused)
     },
@@ -71,6 +77,14 @@ export default function createFields({ isWithin, wordsOf, contentOf, tidy }) {
         const block = lastBlockIn(element)
         selection?.collapse(block, block.childNodes.length)
       }
+    },
+    isEditable,
+    /** Many editors take a line break within a text for no more than that. This is how the Enter key asks them. */
+    beginParagraph() {
+      const request = { inputType: 'insertParagraph', bubbles: true, cancelable: true }
+      const editor = focusedElement()
+      if (!editor?.dispatchEvent(new InputEvent('beforeinput', request))) return
+      document.execCommand(editor.matches('[contenteditable=plaintext-only i]') ? 'insertLineBreak' : 'insertParagraph')
     },
     /** @type {(element: Element, value: string) => boolean} */
     holds: (element, value) => contentIn(element) === tidy(value, Infinity),

@@ -23,8 +23,13 @@ export async function addTo(target: Target, text: string, place: 'start' | 'end'
   await enter(target, signal)
   const before = await reader.evaluate((it, { element, text }) => it.timesIn(element, text), added)
   await reader.evaluate((it, { element, place }) => it.placeCaret(element, place), added)
-  signal.throwIfAborted()
-  await (await element.ownerFrame())?.page().keyboard.insertText(text)
+  const keyboard = (await element.ownerFrame())?.page().keyboard
+  const lines = (await reader.evaluate((it, field) => it.isEditable(field), element)) ? text.split(/\r?\n/) : [text]
+  for (const [at, line] of lines.entries()) {
+    signal.throwIfAborted()
+    if (at > 0) await reader.evaluate((it) => it.beginParagraph())
+    if (line) await keyboard?.insertText(line)
+  }
   const after = reader.evaluate((it, { element, text }) => it.timesIn(element, text), added)
   return after.then((times) => times > before).catch(() => undefined)
 }

@@ -53,6 +53,9 @@ interface Reader {
   focusedInstead(element: unknown): string | undefined
   /** In the field that has the focus. */
   placeCaret(element: unknown, place: 'start' | 'end'): void
+  isEditable(element: unknown): boolean
+  /** At the caret. */
+  beginParagraph(): void
   holds(element: unknown, value: string): boolean
   /** How often the field says that. */
   timesIn(element: unknown, text: string): number

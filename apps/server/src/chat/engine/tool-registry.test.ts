@@ -28,7 +28,7 @@ test.each([
   ['an argument that is called type', { type: 'object', properties: { type: { type: 'string' } } }, true],
   ['a list of anything', { type: 'object', properties: { a: { anyOf: [{ type: ['array', 'null'] }] } } }, false],
   ['null for its type', { type: null }, false],
-  ['a choice at its top', { type: 'object', anyOf: [{ required: ['a'] }] }, true],
+  ['a choice at its top', { type: 'object', anyOf: [{ required: ['a'] }] }, false],
   ['numbers for names', { type: 'object', properties: { a: { propertyNames: { type: 'number' } } } }, false],
   ['60,000 characters', { type: 'object', description: 'x'.repeat(60_000) }, false],
 ])('a server’s schema with %s is offered: %s', (_, parameters, offered) => {

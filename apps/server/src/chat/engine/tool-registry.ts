@@ -142,6 +142,8 @@ export const browseDefinition = {
 const MAX_TOOLS = 125
 /** In characters, as JSON: those of all connected servers together, which every request carries. */
 const MAX_SERVER_SCHEMAS = 60_000
+/** OpenAI refuses these "at the top level" of a schema, and Anthropic the first three. */
+const NOT_AT_TOP = ['anyOf', 'oneOf', 'allOf', 'enum', 'not']
 
 /**
  * The tools that this entry may offer, their arguments' names checked and their results cut to their budgets. Throws for
@@ -170,7 +172,7 @@ function isOfServer({ name }: ToolDefinition): boolean {
 function isAccepted(schema: JsonSchema): boolean {
   // A missing type is filled in.
   const { type = 'object' } = schema
-  return type === 'object' && !hasRefusedPart(schema)
+  return type === 'object' && !NOT_AT_TOP.some((name) => Object.hasOwn(schema, name)) && !hasRefusedPart(schema)
 }
 
 /** Whether an array in it doesn't say what it holds, or names are numbers, for which OpenAI's package sends nothing. */

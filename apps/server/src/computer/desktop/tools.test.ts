@@ -272,11 +272,12 @@ describe('a payment', () => {
 
   test('sends the form as it was when the user was asked', async () => {
     const { host, sessions, run, decide } = await withApprovals()
-    host.tools = [...host.tools, { name: 'browser_type', inputSchema: {} }]
+    host.tools = ['browser_type', 'browser_open'].map((name) => ({ name, inputSchema: {} })).concat(host.tools)
     const fill = () => run('browser_type', { n: 2, text: '另一个地址' })
     await run('browser_click', { n: 1 })
     expect(await fill()).toEqual({ error: texts.inReview })
     expect(await run('browser_click', { n: 2 })).toEqual({ error: texts.inReview })
+    expect(await run('browser_open', { url: 'https://bank.test/' })).toEqual({ error: texts.inReview })
     const { id, status } = await decide('approve')
     await sessions.reviewSettled(id, status)
     await fill()

@@ -50,8 +50,9 @@ const PAGE_FILLING = ['browser_type', 'browser_set_value', 'browser_select']
 const PAGE_ACTIONS = [...PAGE_FILLING, 'browser_click']
 /** These need no element numbers, but the policy and the approved step go by their page's address or question. */
 const PAGE_INPUTS = ['browser_key', 'browser_click_point', 'browser_call']
-/** Each of these can change what the user is just asked to approve. */
-const PAGE_PRESSES = ['browser_click', 'browser_click_point', 'browser_key']
+const PAGE_LEAVING = ['browser_open', 'browser_back', 'browser_close', 'browser_stop']
+/** Each of these can change what the user is just asked to approve, or take it away. */
+const PAGE_CHANGES = [...PAGE_LEAVING, 'browser_click', 'browser_click_point', 'browser_key']
 /** Each of these can send a form off. */
 const PRESSES = [...PAGE_INPUTS, 'browser_click', 'computer_click', 'computer_key', 'computer_batch']
 
@@ -114,7 +115,7 @@ async function attemptStep(
     return lease.pageFor() === known ? lookAgain(step, aim, reason) : { step, reason, seen: aim.seen }
   }
   // Clicks choose too: who gets the money, or how many of it.
-  return PAGE_PRESSES.includes(step.tool) && lease.isInReview() ? { error: zhCN.desktop.inReview } : act(step)
+  return PAGE_CHANGES.includes(step.tool) && lease.isInReview() ? { error: zhCN.desktop.inReview } : act(step)
 }
 
 /** How long a page takes to look up what belongs to the filled in, such as an account's bank. */

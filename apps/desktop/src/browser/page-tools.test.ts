@@ -202,6 +202,19 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect(names).toEqual(['确定', '确 定〔确认支付 ¥9 吗？〕', '取消', '是〔应付 9 微信〕', '好'])
   })
 
+  test('tells what was chosen from a list that the page draws, and which tab is selected', async () => {
+    const list = (label: string, choice: string) =>
+      `<p>${label} <span style="position:relative"><input role="combobox" aria-label="${label}" style="position:absolute;width:80px"><i>${choice}</i></span>`
+    const page = await show(`${list('收款人', '李四')}${list('银行', '请选择')}
+      <p><a role="tab" aria-selected="true">今天</a> <a role="tab" aria-selected="false">明天</a>`)
+    expect(page.elements).toMatchObject([
+      { name: '收款人', value: '李四' },
+      { name: '银行', value: '' },
+      { name: '今天', checked: true },
+      { name: '明天' },
+    ])
+  })
+
   test('another price makes another number, and stops an approved click when it comes under the pointer', async () => {
     const page = await show(
       `<p>合计 ¥<b id="sum">99</b><i id="others" style="margin-left:9px">17</i> 人正在看 <button ${PAY}>提交订单</button>`,

@@ -217,6 +217,26 @@ export default function createReader({
     return texts.join('').trim()
   }
 
+  /** What was chosen from a list that a component library draws: it lies over the field, which stays empty. @param {Element} element */
+  function choiceOf(element) {
+    const field = element.getBoundingClientRect()
+    const range = document.createRange()
+    const liesOverField = (/** @type {Node} */ text) => {
+      range.selectNode(text)
+      const { left, right, top, bottom } = range.getBoundingClientRect()
+      return left < field.right + 1 && right > field.left + 1 && top < field.bottom && bottom > field.top
+    }
+    let text = ''
+    let box = /** @type {Element | null} */ (element)
+    for (let up = 0; box && up <= 3 && !text; up++) {
+      const walker = document.createTreeWalker(box, NodeFilter.SHOW_TEXT)
+      while (walker.nextNode()) if (liesOverField(walker.currentNode)) text += ` ${walker.currentNode.nodeValue}`
+      text = tidy(text)
+      box = parentOf(box)
+    }
+    return /^(请?选择|(please )?(select|choose)\b)/i.test(text) ? '' : text
+  }
+
   /** What is cut says so: a model would write the beginning back as the whole. @param {string} value */
   const shortened = (value) =>
     value.length > VALUE_LIMIT
@@ -236,9 +256,10 @@ export default function createReader({
 
   /** @param {Element} element */
   function describe(element) {
-    const value = isPassword(element) ? undefined : contentOf(element)
-    const input = element instanceof HTMLInputElement ? element : undefined
     const role = roleOf(element) || (cutLists.has(element) ? 'list' : 'generic')
+    const content = isPassword(element) ? undefined : contentOf(element)
+    const value = role === 'combobox' && !content && !element.matches('select') ? choiceOf(element) : content
+    const input = element instanceof HTMLInputElement ? element : undefined
     // Component libraries draw their own box in the label, over an invisible one.
     const box = role === 'generic' ? element.closest('label')?.control : input
     const ariaChecked = element.getAttribute('aria-checked')
@@ -252,7 +273,7 @@ export default function createReader({
           ? box.checked
           : ariaChecked
             ? ariaChecked === 'true'
-            : undefined,
+            : element.matches('[aria-selected=true], [aria-pressed=true]') || undefined,
       disabled: element.matches(':disabled, [aria-disabled=true]') || undefined,
       readonly: element.matches('[readonly]') || undefined,
       options: element instanceof HTMLSelectElement ? optionsOf(element) : undefined,

@@ -27,6 +27,7 @@ test.each([
   ['应付金额\n请在 14:59 内支付\n¥328.00', ['328']],
   ['合计（共 2 件） （已划掉：¥399.00） ¥328.00', ['328']],
   ['Order total (2 items): $9.99', ['9.99']],
+  ['7排8座 1排1座\n已选 7排8座 剩余 14:59\n立即支付', ['已选7排8座剩余']],
   ['成交总额 ¥99,123 资产总额 ¥12,345.67 共计 3,456 条评价 Total views 12,345', []],
 ])('the sums in %j', (body, sums) => expect(orderOnPage(page([], body))).toEqual(sums))
 
@@ -35,6 +36,7 @@ test.each([
   [field('搜索', '耳机')],
   [{ role: 'slider', name: '拖动滑块', value: '40' }],
   [box('记住我', true, { disabled: true })],
+  [{ role: 'tab', name: '1 of 5', checked: true }],
   [field('当前时间', '2030-01-01 09:30:12')],
   [field('短信验证码', '123456')],
   [field('交易流水号', 'SN20300101093012', { readonly: true })],
@@ -46,6 +48,8 @@ test.each([
 test.each([
   [field('搜索收款人', '李四'), '李四'],
   [{ role: 'combobox', name: '收款人', type: 'search', value: '李四' }, '李四'],
+  [{ role: 'combobox', name: '付款账户', value: '尾号 0412 余额 9,120.50' }, '尾号0412'],
+  [{ role: 'tab', name: '周三 12月30日', checked: true }, '周三12月30日'],
   [field('出发时间', '2030-01-01 18:30:00'), '2030-01-0118:30:00'],
   [field('缴费流水号', '2030010109'), '2030010109'],
   [field('收款人', 'John  Smith', { readonly: true }), 'John Smith'],

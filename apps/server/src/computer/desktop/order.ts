@@ -3,7 +3,7 @@
  * the page shows. People approve an order, while the same button stands for many.
  */
 import { createHmac, randomBytes } from 'node:crypto'
-import { totalsIn } from '@assistant/domain/prices'
+import { totalsIn, withoutTallies } from '@assistant/domain/prices'
 import type { ProposalData } from '@assistant/domain/proposals'
 import { isRecord, parseJson } from '#core/util/json.ts'
 import { withoutRow } from '../policy/steps.ts'
@@ -18,8 +18,9 @@ type Part = Order[number]
 export function orderOnPage({ text }: Pick<PageSnapshot, 'text'>, label = ''): Order {
   const { elements, body } = pageMembers(parseJson(text))
   const controls = Array.isArray(elements) ? elements.filter(isRecord) : []
-  const sums = typeof body === 'string' && withoutRow(label) === label ? totalsIn(body.replace(STRUCK, ' ')) : []
-  return [...controls.flatMap(heldBy), ...sums.map((sum) => partOf(sum))].slice(0, MAX_PARTS)
+  const told = typeof body === 'string' && withoutRow(label) === label ? body.replace(STRUCK, ' ') : ''
+  const said = [...(told.match(CHOSEN) ?? []).map(withoutTicking), ...totalsIn(told)]
+  return [...controls.flatMap(heldBy), ...said.map((it) => partOf(it))].slice(0, MAX_PARTS)
 }
 
 export function orderInWindow({ elements }: Pick<WindowSnapshot, 'elements'>): Order {
@@ -49,6 +50,8 @@ const MAX_TEXT = 100
 
 /** An old price, as the page's reader marks it. */
 const STRUCK = /（已划掉：[^（）]*）/g
+/** Pages that have their own way to mark a seat or a size say it once more: "已选 7排8座". */
+const CHOSEN = /已选.*/g
 /** In a window's list the value stands behind the label: `AXTextField "金额" = "50"`. */
 const WINDOW_CONTROL =
   /^AX(?:(?<box>CheckBox|RadioButton)|TextField|TextArea|ComboBox|PopUpButton)\b[^"=]*(?:"(?<name>[^"]*)")?[^=]*= *"(?<value>.*)"$/s
@@ -65,15 +68,25 @@ const SECRET_NUMBER = /^\d{13,19}X?$/i
 
 function heldBy({ role, name, type, value, checked, disabled, readonly }: Record<string, unknown>): Part[] {
   const label = String(name ?? '')
-  if (checked !== undefined) return checked === true && !disabled && label ? [partOf(withoutTicking(label))] : []
+  if (checked !== undefined) {
+    // The selected tab may be a day, but also one of several pictures that follow each other.
+    const isChoice = !/^(tab|button|option)$/.test(String(role)) || termsIn(label).length > 0
+    return checked === true && !disabled && label && isChoice ? [partOf(withoutTicking(label))] : []
+  }
   // A masked password is only dots.
   if (typeof value !== 'string' || !/[^\s•●*]/.test(value)) return []
   const field = withoutRow(label)
-  // A list to choose from may well be searched.
+  // A list to choose from may well be searched. Some tell what the chosen account holds.
   const isSearch = role === 'searchbox' || (type === 'search' && role !== 'combobox') || SEARCH.test(field)
   const isPagesOwn = (disabled || readonly) && PAGES_OWN.test(field)
   if (isSearch || isPagesOwn || role === 'slider' || PASSING.test(field) || CLOCK.test(value)) return []
-  return [partOf(value, SECRET_FIELD.test(field))]
+  return [partOf(role === 'combobox' ? withoutTallies(value) : value, SECRET_FIELD.test(field))]
+}
+
+/** What a text says that one books or pays. */
+function termsIn(text: string): string[] {
+  const found = [...new Set(termsOf(text).flat())]
+  return found.filter((term) => !found.some((it) => it !== term && it.includes(term)))
 }
 
 /** Countdowns tick, and so may the figures of the row by which a box in a list is known, but for what they book or pay. */
@@ -81,8 +94,7 @@ function withoutTicking(label: string): string {
   const times = timesOfDay(label)
   const steady = label.replace(/\d+(\s?[:：]\s?\d\d){1,2}/g, (clock) => (times.includes(clock) ? clock : ''))
   return steady.replace(/〔([^〔〕]*)〕/g, (_, row: string) => {
-    const found = [...new Set(termsOf(row).flat())]
-    const terms = found.filter((term) => !found.some((it) => it !== term && it.includes(term)))
+    const terms = termsIn(row)
     const words = terms.reduce((rest, term) => rest.replace(term, ' '), row).replace(/\d+/g, '')
     return `〔${[words.trim(), ...terms].join('，')}〕`
   })

@@ -40,7 +40,7 @@ function stepTarget(args: StepArguments, seen?: SeenView): string {
 /** Tells two cards for one button apart. */
 function orderShown({ order = [] }: SeenView = {}): string {
   const texts = order.filter((part) => typeof part === 'string').map((text) => cut(text, 20))
-  return texts.length > 0 ? `：${texts.slice(0, 5).join('，')}` : ''
+  return texts.length > 0 ? `：${[...new Set(texts)].slice(0, 5).join('，')}` : ''
 }
 
 /** The safety policy's reasons, and the titles and buttons of its approval cards. */

@@ -107,7 +107,7 @@ describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
   })
 
   test('no text goes into a field that keeps the focus', async () => {
-    await show(`<input aria-label="地址"><div contenteditable aria-label="备注"><p role="textbox" aria-label="一段">甲</p></div>
+    await show(`<input aria-label="地址"><input aria-label="离店" onfocus="this.onfocus = null; this.previousSibling.focus()"><div contenteditable aria-label="备注"><p role="textbox" aria-label="一段">甲</p></div>
       <div id="draw" hidden><input aria-label="抽奖手机号"></div><button onclick="keepFocus()">抽奖</button><script>
       const keepFocus = () => {
         draw.hidden = false
@@ -115,7 +115,7 @@ describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
         addEventListener('focusin', ({ target }) => draw.contains(target) || setTimeout(back))
         back()
       }</script>`)
-    for (const name of ['地址', '一段 甲']) {
+    for (const name of ['地址', '一段 甲', '离店']) {
       expect(await run.call('type', { n: run.n(name), text: '和平路 1 号' })).not.toHaveProperty('error')
     }
     await run.click('抽奖')

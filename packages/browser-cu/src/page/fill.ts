@@ -41,9 +41,13 @@ async function enter({ element, reader }: Target, signal: AbortSignal): Promise<
     throw new Error('这一格是只读的，不能输入，没有填。请用 browser_click 点它，再在弹出的日历或列表里选。')
   await element.waitForElementState('visible', { signal })
   await element.waitForElementState('enabled', { signal }).catch(explain)
-  await reader.evaluate((it, field) => it.focus(field), element)
-  await sleep(FOCUS_MS, undefined, { signal })
-  const other = await reader.evaluate((it, field) => it.focusedInstead(field), element)
+  const focusElsewhere = async () => {
+    await reader.evaluate((it, field) => it.focus(field), element)
+    await sleep(FOCUS_MS, undefined, { signal })
+    return reader.evaluate((it, field) => it.focusedInstead(field), element)
+  }
+  // A calendar that opens for the end of a range takes the focus to the start, but only as it opens.
+  const other = (await focusElsewhere()) === undefined ? undefined : await focusElsewhere()
   if (other === undefined) return
   throw new Error(
     `网页把光标留在另一格${other && `「${other}」`}，没有填。请先用 browser_read 重新读取：可能要先确定或关掉那一格，也可能它才是该填的。`,

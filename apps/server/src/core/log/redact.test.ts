@@ -72,9 +72,15 @@ test.each([
   ['notes.env.AUTHOR', 'DeepSeek-V3', false],
   ['jira.env.JIRA_PROJECT_KEY', 'ZQNOTES-2026', false],
   ['db.env.DATABASE', 'localhost:5432/zq', false],
+  ['git.env.GIT_AUTHOR_NAME', 'Zhang Zqsan', false],
+  ['weather.env.CITY', 'New Zqork', false],
+  ['cloud.env.PROJECT', 'sturdy-zq-412309', false],
   ['db.env.DATABASE', 'postgres://root:dragon@localhost/db', true],
+  ['db.env.DATABASE', 'Server=zq;Uid=sa;Pwd=dragon', true],
   ['chain.env.WALLET', 'zebra able about above', true],
   ['mail.env.SMTP_PASS', 'zqab-cdef-ghij-klmn', true],
+  ['mail.env.MAIL_PW', 'zq-dragon-42', true],
+  ['home.variables.访问令牌', 'zq-horse-42', true],
   ['keys.env.ACCOUNT', '7c9e6679-7425-40de-944b-e07fc1f90ae7', true],
 ])('what was typed as %s is kept out of the log: %j %s', (field, value, isHidden) => {
   rememberTyped(field, value)

@@ -29,12 +29,20 @@ const NAMES_NO_SECRET =
   /(?:file|path|dir|folder|domain|type|policy|\b(?:project|sort|partition|object|cache|hot) ?key)$/
 
 /** What a card's field is called that may take a key. */
-const KEY_NAMES = /pass|pwd|token|secret|code|码|钥|口令/i
-const KEY_WORDS = /\b(?:key|auth|pat|pin)\b/
+const KEY_NAMES = /pass|pwd|psw|token|secret|credential|code|码|钥|口令|令牌|凭证|凭据/i
+const KEY_WORDS = /\b(?:key|auth|pat|pin|pw)\b/
+/** As in "Server=db;Uid=sa;Pwd=dragon". */
+const NAMES_PASSWORD = /(?:pass(?:word|wd)?|pwd)\s*=/i
 const WORD = String.raw`(?:[A-Z]?[a-z]{1,15}(?:[A-Z][a-z]{0,14}){0,2}|[A-Z]{1,15})\d{0,3}`
-const SHORT_NUMBER = String.raw`(?:\d{1,5}(?:[A-Za-z]{0,2}|x\d{1,5})|20\d{6})`
-/** Asia/Shanghai, gpt-4o-mini, localhost:5432, ./notes/2026, 1920x1080. A key may have a blank or an "@" among its words. */
-const JOINED_WORDS = new RegExp(String.raw`^(?:(?:${WORD}|${SHORT_NUMBER})(?![A-Za-z\d])|[^\p{L}\p{N}\s@])+$`, 'u')
+const SHORT_NUMBER = String.raw`(?:\d{1,6}(?:[A-Za-z]{0,2}|x\d{1,5})|20\d{6})`
+/**
+ * Asia/Shanghai, gpt-4o-mini, localhost:5432, ./notes/2026, New York. A key may have an "@" among its words, or more than
+ * two blanks, as what restores a wallet.
+ */
+const JOINED_WORDS = new RegExp(
+  String.raw`^(?!(?:\S+\s+){3})(?:(?:${WORD}|${SHORT_NUMBER})(?![A-Za-z\d])|[^\p{L}\p{N}@])+$`,
+  'u',
+)
 
 const NOTHING = /(?!)/g
 const secrets = new Set<string>()
@@ -75,8 +83,11 @@ export function rememberSecret(value: string | undefined): void {
  */
 export function rememberTyped(field: string, value: string): void {
   const name = field.slice(field.lastIndexOf('.') + 1)
-  const isSetting = looksHarmless(value) || (JOINED_WORDS.test(value.trim()) && !mayTakeKey(name))
-  if (isSecretField(name) || !isSetting) rememberSecret(value)
+  if (isSecretField(name) || !(looksHarmless(value) || isSetting(name, value.trim()))) rememberSecret(value)
+}
+
+function isSetting(name: string, value: string): boolean {
+  return JOINED_WORDS.test(value) && !NAMES_PASSWORD.test(value) && !mayTakeKey(name)
 }
 
 function mayTakeKey(name: string): boolean {

@@ -11,6 +11,7 @@ test.each([
   '请求内容超出模型最大长度限制',
   '输入内容过长，请缩短后重试',
   'length of prompt_tokens must be less than max_seq_len',
+  'Input validation error: `inputs` must have less than 4096 tokens. Given: 5000',
   "This model's maximum context length is 8192 tokens. However, your messages resulted in 9001 tokens.",
   'prompt is too long: 215000 tokens > 200000 maximum',
   'The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).',

@@ -56,6 +56,7 @@ const TOO_LONG = new RegExp(
     /context.{0,3}(length|window|size|limit)/,
     /\b(prompt|inputs?|messages|request(?! (entity|body)))\b(?![.[])[^.:]{0,20}(too (long|large)|length)/,
     /length of (the )?(prompt|input|messages)/,
+    /\binputs\b.{0,20}less than \d+ tokens/,
     /(?<!_|completion |output )tokens?\b[^.:]{0,40}(exceed|limit|<=|in the prompt)/,
     /(上下文|请求|输入|内容|文本|prompt|(?<![a-z_]|max |输出 ?)tokens?).{0,12}([过超]长|超[出过限])/,
   ]

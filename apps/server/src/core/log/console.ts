@@ -1,5 +1,6 @@
 import { formatWithOptions, type InspectOptions, inspect } from 'node:util'
-import { isSecretVariable, redactText, rememberSecret } from './redact.ts'
+import { isSecretVariable } from '../secrets/secret-names.ts'
+import { redactText, rememberSecret } from './redact.ts'
 
 let wrapped = false
 

@@ -2,8 +2,6 @@ export { redactConsole } from './console.ts'
 export { FileLog, scrubLogDirectory, scrubLogText } from './file-log.ts'
 export { backgroundFailure, configureLogs, describeError, log, withoutProgramFolder } from './logger.ts'
 export {
-  isSecretField,
-  isSecretVariable,
   isToken,
   maskText,
   REDACTED,

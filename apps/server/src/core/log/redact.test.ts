@@ -1,7 +1,5 @@
 import { describe, expect, test } from 'vitest'
 import {
-  isSecretField,
-  isSecretVariable,
   maskText,
   redact,
   redactText,
@@ -104,29 +102,6 @@ test.each([
   ['Bearer a1b2c3', false],
 ])('of %j a reader gets all: %s, a log never', (text, whole) => {
   expect([maskText(text) === text, redactText(text)]).toEqual([whole, expect.stringContaining('[redacted]')])
-})
-
-test.each(['JIRA_PROJECT_KEY', 'COOKIE_FILE', '--sort-key', 'HOTKEY', 'passwordPolicy', 'TOKEN_TYPE'])(
-  '%s is the name of no secret',
-  (name) => {
-    expect([isSecretField(name), isSecretVariable(name)]).toEqual([false, false])
-  },
-)
-
-test('a field is secret by its words', () => {
-  const secret = [
-    'apiKey',
-    'x-api-key',
-    'accessToken',
-    'client_secret',
-    'Set-Cookie',
-    'passwordHint',
-    'APIKey',
-    'token_',
-    'PRIMARY_KEY',
-    'SCREENSHOT_KEY',
-  ]
-  expect([...secret, 'keyName', 'tokenCount', 'signatureAlgorithm', 'monkey', ''].filter(isSecretField)).toEqual(secret)
 })
 
 describe('redact', () => {

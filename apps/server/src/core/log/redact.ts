@@ -3,8 +3,16 @@
  * has seen, field names that look secret, and the shapes of common tokens.
  */
 import { inspect } from 'node:util'
-import { isPlainWord, looksHarmless, MAX_SECRET_LENGTH, MIN_SECRET_LENGTH, mayBeKey } from '../secrets/may-be-key.ts'
+import {
+  isPlainWord,
+  looksHarmless,
+  looksLikeSetting,
+  MAX_SECRET_LENGTH,
+  MIN_SECRET_LENGTH,
+  mayBeKey,
+} from '../secrets/may-be-key.ts'
 import { REFERENCE, referenceTo } from '../secrets/notation.ts'
+import { isSecretField, isSecretVariable, mayTakeKey } from '../secrets/secret-names.ts'
 import { escapePattern } from '../util/pattern.ts'
 
 /** Stands where a secret stood. */
@@ -18,31 +26,6 @@ const TOKEN_SHAPES = [BEARER, /\b(?:sk-|xai-|gsk_|AIza)[\w-]{12,}/g, /(?<![\w-])
 
 /** As in "Bearer YOUR_TOKEN". */
 const PLACEHOLDER = /^[A-Z]+(?:_[A-Z]+)+$/
-
-const SECRET_WORDS = new Set(['authorization', 'cookie', 'password', 'passwd', 'secret'])
-const SECRET_LAST_WORDS = new Set(['key', 'ak', 'apikey', 'token', 'signature', 'credentials'])
-/**
- * How names end that tell of what lies beside a secret, or of a key that opens nothing. `PRIMARY_KEY` is no such name: some
- * clouds call an account's key so.
- */
-const NAMES_NO_SECRET =
-  /(?:file|path|dir|folder|domain|type|policy|\b(?:project|sort|partition|object|cache|hot) ?key)$/
-
-/** What a card's field is called that may take a key. */
-const KEY_NAMES = /pass|pwd|psw|token|secret|credential|code|码|钥|口令|令牌|凭证|凭据/i
-const KEY_WORDS = /\b(?:key|auth|pat|pin|pw)\b/
-/** As in "Server=db;Uid=sa;Pwd=dragon". */
-const NAMES_PASSWORD = /(?:pass(?:word|wd)?|pwd)\s*=/i
-const WORD = String.raw`(?:[A-Z]?[a-z]{1,15}(?:[A-Z][a-z]{0,14}){0,2}|[A-Z]{1,15})\d{0,3}`
-const SHORT_NUMBER = String.raw`(?:\d{1,6}(?:[A-Za-z]{0,2}|x\d{1,5})|20\d{6})`
-/**
- * Asia/Shanghai, gpt-4o-mini, localhost:5432, ./notes/2026, New York. A key may have an "@" among its words, or more than
- * two blanks, as what restores a wallet.
- */
-const JOINED_WORDS = new RegExp(
-  String.raw`^(?!(?:\S+\s+){3})(?:(?:${WORD}|${SHORT_NUMBER})(?![A-Za-z\d])|[^\p{L}\p{N}@])+$`,
-  'u',
-)
 
 const NOTHING = /(?!)/g
 const secrets = new Set<string>()
@@ -77,22 +60,11 @@ export function rememberSecret(value: string | undefined): void {
   if (value) rememberCredential(value.trim())
 }
 
-/**
- * Remembers what was typed into a card's field. Its name may say nothing: `GITHUB_PAT` and 授权码 are keys. But most
- * fields take a setting, which stands in files and pages too.
- */
+/** Remembers what was typed into a card's field. Most take a setting, which stands in files and pages too. */
 export function rememberTyped(field: string, value: string): void {
   const name = field.slice(field.lastIndexOf('.') + 1)
-  if (isSecretField(name) || !(looksHarmless(value) || isSetting(name, value.trim()))) rememberSecret(value)
-}
-
-function isSetting(name: string, value: string): boolean {
-  return JOINED_WORDS.test(value) && !NAMES_PASSWORD.test(value) && !mayTakeKey(name)
-}
-
-function mayTakeKey(name: string): boolean {
-  const words = wordsOf(name)
-  return (KEY_NAMES.test(name) || KEY_WORDS.test(words)) && !NAMES_NO_SECRET.test(words)
+  const isSetting = looksHarmless(value) || (looksLikeSetting(value.trim()) && !mayTakeKey(name))
+  if (isSecretField(name) || !isSetting) rememberSecret(value)
 }
 
 /** Remembers a setting's value when its name says that it is secret, with the other forms in which it travels. */
@@ -113,27 +85,6 @@ export function rememberNamedSecret(kind: string, name: string, value: string): 
 /** Whether the whole text has the shape of a common token. */
 export function isToken(text: string): boolean {
   return TOKEN_SHAPES.some((shape) => text.match(shape)?.[0] === text)
-}
-
-export function isSecretVariable(name: string): boolean {
-  return /KEY|TOKEN|SECRET|PASSWORD/i.test(name) && !NAMES_NO_SECRET.test(wordsOf(name))
-}
-
-/** `apiKey` and `Set-Cookie` name a secret; `keyName`, `tokenCount` and `COOKIE_FILE` only speak of one. */
-export function isSecretField(name: string): boolean {
-  const text = wordsOf(name)
-  const words = text.split(' ')
-  const speaksOfOne = words.some((word) => SECRET_WORDS.has(word)) || SECRET_LAST_WORDS.has(words.at(-1) ?? '')
-  return speaksOfOne && !NAMES_NO_SECRET.test(text)
-}
-
-/** As in "api key" for `apiKey`, `API_KEY` and `--api-key`. */
-function wordsOf(name: string): string {
-  const words = name
-    .replace(/([a-z0-9])([A-Z])/g, '$1 $2')
-    .toLowerCase()
-    .match(/[a-z0-9]+/g)
-  return words?.join(' ') ?? ''
 }
 
 /** The text without secrets. Credential references stay whole, so it still says which credential was meant. */

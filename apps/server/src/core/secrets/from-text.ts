@@ -1,8 +1,8 @@
-import { isSecretField, isSecretVariable } from '../log/index.ts'
 import { escapePattern } from '../util/pattern.ts'
 import { mayBeKey, standsForKey } from './may-be-key.ts'
 import { referredName, withBareReferences } from './notation.ts'
 import { isInternalSecret } from './references.ts'
+import { isSecretField, isSecretVariable } from './secret-names.ts'
 import type { Secrets } from './secrets.ts'
 
 /** How a credential is announced in a sentence, and what it may look like. The first two are patterns. */

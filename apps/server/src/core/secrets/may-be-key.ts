@@ -23,6 +23,15 @@ const HARMLESS = {
 /** A web address or Chinese text. A key may stand in it, as in a webhook's address or a cookie. */
 const MAY_HOLD_KEY = /^https?:\/\/[^?@]+$|\p{Script=Han}/iu
 const LONG_RUN = /[\w-]{16}/
+const WORD = String.raw`(?:[A-Z]?[a-z]{1,15}(?:[A-Z][a-z]{0,14}){0,2}|[A-Z]{1,15})\d{0,3}`
+const SHORT_NUMBER = String.raw`(?:\d{1,6}(?:[A-Za-z]{0,2}|x\d{1,5})|20\d{6})`
+/** A key may have an "@" among its words, or more than two blanks, as what restores a wallet. */
+const JOINED_WORDS = new RegExp(
+  String.raw`^(?!(?:\S+\s+){3})(?:(?:${WORD}|${SHORT_NUMBER})(?![A-Za-z\d])|[^\p{L}\p{N}@])+$`,
+  'u',
+)
+/** As in "Server=db;Uid=sa;Pwd=dragon". */
+const NAMES_PASSWORD = /(?:pass(?:word|wd)?|pwd)\s*=/i
 const STANDS_FOR_KEY = /x{4}$|^api[_-]?key$|^your[_\- ]|\*{3}/i
 
 export function mayBeKey(value: string): boolean {
@@ -44,6 +53,11 @@ export function looksHarmless(value: string): boolean {
     Object.values(HARMLESS).some((pattern) => pattern.test(value)) ||
     (MAY_HOLD_KEY.test(value) && !LONG_RUN.test(value))
   )
+}
+
+/** As Asia/Shanghai, gpt-4o-mini, localhost:5432, ./notes/2026 and New York do. Many a password does, too. */
+export function looksLikeSetting(value: string): boolean {
+  return JOINED_WORDS.test(value) && !NAMES_PASSWORD.test(value)
 }
 
 /** What people leave in place of a key: sk-xxxxxxxx, YOUR_API_KEY. */

@@ -3,7 +3,7 @@
  * reference becomes the value again at the moment a connection is made.
  */
 import { AppError } from '../errors.ts'
-import { isSecretField, log, rememberCredential } from '../log/index.ts'
+import { log, rememberCredential } from '../log/index.ts'
 import { sha256Hex } from '../util/hash.ts'
 import { SerialQueues } from '../util/serial.ts'
 import { SingleFlights } from '../util/single-flight.ts'
@@ -11,6 +11,7 @@ import { messageOf } from '../util/text.ts'
 import { KnownValues } from './known-values.ts'
 import { MAX_SECRET_LENGTH } from './may-be-key.ts'
 import { referenceTo } from './notation.ts'
+import { isSecretField } from './secret-names.ts'
 import type { SavedSecret, Secrets } from './secrets.ts'
 import { expandConfig, type McpServerConfig, protectConfig, type Save } from './server-config.ts'
 

@@ -1,7 +1,8 @@
 /** Where credentials stand in the configuration of an MCP server: taking them out, and putting them back. */
 import { unescape as percentDecode } from 'node:querystring'
-import { isSecretField, isToken } from '../log/index.ts'
+import { isToken } from '../log/index.ts'
 import { REFERENCE, referenceTo, withBareReferences } from './notation.ts'
+import { isSecretField } from './secret-names.ts'
 
 /** The members that can hold credentials. All others pass through as they are. */
 export type McpServerConfig =

@@ -1,8 +1,8 @@
 /** A configuration that the user pasted. It may hold keys, so it waits for its card in a secret. */
 import { AppError } from '#core/errors.ts'
-import { isSecretField, isSecretVariable } from '#core/log/index.ts'
 import { REFERENCE, withBareReferences } from '#core/secrets/notation.ts'
 import { credentialReferences } from '#core/secrets/references.ts'
+import { isSecretField, isSecretVariable } from '#core/secrets/secret-names.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
 import { isPlainRequest, isSilent, NAMED } from '../../plain-request.ts'
 import { connectionCatalog } from '../config/catalog.ts'

@@ -3,8 +3,9 @@
  * a key. So keys are hidden only where nothing else can stand.
  */
 import { basename } from 'node:path'
-import { isSecretField, isSecretVariable, maskText } from '#core/log/index.ts'
+import { maskText } from '#core/log/index.ts'
 import { REFERENCE, referenceTo } from '#core/secrets/notation.ts'
+import { isSecretField, isSecretVariable } from '#core/secrets/secret-names.ts'
 import { protectConfig } from '#core/secrets/server-config.ts'
 import { isLocal, type LocalEntry, type McpEntry, runsPackage } from './entries.ts'
 

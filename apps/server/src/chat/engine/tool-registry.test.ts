@@ -23,15 +23,10 @@ test('servers with more tools than a request may have are left to call_tool', ()
 })
 
 test.each([
-  ['no type', {}, true],
-  ['a list of texts', { type: 'object', properties: { a: { type: 'array', items: { type: 'string' } } } }, true],
-  ['an argument that is called type', { type: 'object', properties: { type: { type: 'string' } } }, true],
-  ['a list of anything', { type: 'object', properties: { a: { anyOf: [{ type: ['array', 'null'] }] } } }, false],
-  ['null for its type', { type: null }, false],
-  ['a choice at its top', { type: 'object', anyOf: [{ required: ['a'] }] }, false],
-  ['numbers for names', { type: 'object', properties: { a: { propertyNames: { type: 'number' } } } }, false],
+  ['an argument', { type: 'object', properties: { a: { type: 'string' } } }, true],
+  ['a type that providers refuse', { type: null }, false],
   ['60,000 characters', { type: 'object', description: 'x'.repeat(60_000) }, false],
-])('a server’s schema with %s is offered: %s', (_, parameters, offered) => {
+])('a server’s tool whose schema has %s is offered: %s', (_, parameters, offered) => {
   const tools = [tool('call_tool'), { ...tool('mcp_s_tool'), parameters }]
   expect(toolsFor('chat', tools).map(({ name }) => name)).toEqual(['call_tool', ...(offered ? ['mcp_s_tool'] : [])])
 })

@@ -4,8 +4,9 @@ import { isPlainObject } from '#core/util/json.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { isPartList, textOf } from '../messages/content.ts'
+import { isAcceptedSchema } from './accepted-schema.ts'
 import { resultText } from './model-loop/tool-results.ts'
-import { type JsonSchema, jsonSchemaOf, type ToolDefinition } from './tool.ts'
+import { jsonSchemaOf, type ToolDefinition } from './tool.ts'
 import { mindingUnknown } from './unknown-arguments.ts'
 import { checkWhole } from './written-back.ts'
 
@@ -142,8 +143,6 @@ export const browseDefinition = {
 const MAX_TOOLS = 125
 /** In characters, as JSON: those of all connected servers together, which every request carries. */
 const MAX_SERVER_SCHEMAS = 60_000
-/** OpenAI refuses these "at the top level" of a schema, and Anthropic the first three. */
-const NOT_AT_TOP = ['anyOf', 'oneOf', 'allOf', 'enum', 'not']
 
 /**
  * The tools that this entry may offer, their arguments' names checked and their results cut to their budgets. Throws for
@@ -153,7 +152,7 @@ const NOT_AT_TOP = ['anyOf', 'oneOf', 'allOf', 'enum', 'not']
 export function toolsFor(entry: ToolEntry, tools: readonly ToolDefinition[]): ToolDefinition[] {
   const offered = tools
     .filter(({ name }) => entriesOf(name).includes(entry))
-    .filter((tool) => !isOfServer(tool) || isAccepted(jsonSchemaOf(tool)))
+    .filter((tool) => !isOfServer(tool) || isAcceptedSchema(jsonSchemaOf(tool)))
   const schemas = JSON.stringify(offered.filter(isOfServer).map(jsonSchemaOf))
   const fit = offered.length <= MAX_TOOLS && schemas.length <= MAX_SERVER_SCHEMAS
   return offered
@@ -166,24 +165,6 @@ export function toolsFor(entry: ToolEntry, tools: readonly ToolDefinition[]): To
 /** A connected server knows its own arguments, and may take more than it has listed. */
 function isOfServer({ name }: ToolDefinition): boolean {
   return name.startsWith('mcp_')
-}
-
-/** Whether providers take the schema. For one that they don't, they refuse the whole request, and so every turn. */
-function isAccepted(schema: JsonSchema): boolean {
-  // A missing type is filled in.
-  const { type = 'object' } = schema
-  return type === 'object' && !NOT_AT_TOP.some((name) => Object.hasOwn(schema, name)) && !hasRefusedPart(schema)
-}
-
-/** Whether an array in it doesn't say what it holds, or names are numbers, for which OpenAI's package sends nothing. */
-function hasRefusedPart(schema: unknown): boolean {
-  if (typeof schema !== 'object' || schema === null) return false
-  if (isPlainObject(schema)) {
-    const { type, propertyNames } = schema
-    if ([type].flat().includes('array') && !Object.hasOwn(schema, 'items')) return true
-    if (isPlainObject(propertyNames) && ['number', 'integer'].some((name) => name === propertyNames.type)) return true
-  }
-  return Object.values(schema).some(hasRefusedPart)
 }
 
 /** What a model copies from a shortened result isn't whole: no mail, document or task may be made of it. */

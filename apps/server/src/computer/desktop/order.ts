@@ -67,7 +67,8 @@ const SECRET_FIELD = /卡号|安全码|有效期|证件号|身份证|card.?(no|n
 const SECRET_NUMBER = /^\d{13,19}X?$/i
 
 function heldBy({ role, name, type, value, checked, disabled, readonly }: Record<string, unknown>): Part[] {
-  const label = String(name ?? '')
+  // Of an account, some tell what it holds.
+  const label = withoutTallies(String(name ?? ''))
   if (checked !== undefined) {
     // The selected tab may be a day, but also one of several pictures that follow each other.
     const isChoice = !/^(tab|button|option)$/.test(String(role)) || termsIn(label).length > 0
@@ -76,7 +77,7 @@ function heldBy({ role, name, type, value, checked, disabled, readonly }: Record
   // A masked password is only dots.
   if (typeof value !== 'string' || !/[^\s•●*]/.test(value)) return []
   const field = withoutRow(label)
-  // A list to choose from may well be searched. Some tell what the chosen account holds.
+  // A list to choose from may well be searched.
   const isSearch = role === 'searchbox' || (type === 'search' && role !== 'combobox') || SEARCH.test(field)
   const isPagesOwn = (disabled || readonly) && PAGES_OWN.test(field)
   if (isSearch || isPagesOwn || role === 'slider' || PASSING.test(field) || CLOCK.test(value)) return []

@@ -126,6 +126,19 @@ test.each([
 })
 
 test.each([
+  [['付款〔耳机 ¥99〕', '付款〔雨伞 ¥39〕'], ['付款〔雨伞 ¥39〕'], 71],
+  [['付款〔耳机 ¥99〕', '付款〔雨伞 ¥39〕'], ['付款〔雨伞 ¥39〕', '付款〔雨伞 ¥39〕'], undefined],
+  [['付款〔耳机 ¥99〕', '付款〔雨伞 ¥39〕'], ['付款〔雨伞 ¥36〕'], undefined],
+  [['付款', '立即购买'], ['立即购买'], undefined],
+])('the last of %j is approved, and then the list is redrawn as %j', async (then, now, clicked) => {
+  const { host, replay } = await proposed('browser_click', { n: 2 }, { buttons: then })
+  host.page.buttons = now
+  host.answers.browser_read = () => answer(host.pageText.replaceAll('"index":', '"index":7'))
+  await replay().catch(() => {})
+  expect(host.calls.findLast(({ tool }) => tool === 'browser_click')?.args.n).toBe(clicked)
+})
+
+test.each([
   ['1.2万元', '12万元'],
   ['人民币 300', '人民币 3000'],
   ['88港币', '880港币'],

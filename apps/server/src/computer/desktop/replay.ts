@@ -6,7 +6,7 @@ import { settlesWithin } from '#core/util/abort.ts'
 import { isRecord, parseJson } from '#core/util/json.ts'
 import { head, tail } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { dialogAnswer } from '../policy/steps.ts'
+import { dialogAnswer, withoutRow } from '../policy/steps.ts'
 import { isStillApproved } from './approved-label.ts'
 import { LostStepError } from './backend.ts'
 import type { DesktopLease } from './lease.ts'
@@ -34,14 +34,16 @@ export async function replayApproved(
 ): Promise<string> {
   if (seen && isBrowserTool(tool)) {
     // A page can't be read while its dialog is open. That one has an id, and is answered or refused by it.
-    if (!dialogAnswer(args)) await checkPage(run, seen)
+    const moved = dialogAnswer(args) ? undefined : await checkPage(run, seen)
+    if (moved) return perform(run, tool, { n: Number(moved), approved: true })
   } else if (seen?.pid !== undefined && seen.windowId !== undefined) {
     await checkWindow(run, { pid: seen.pid, windowId: seen.windowId }, seen)
   }
   return perform(run, tool, tool === 'browser_click' ? { ...args, approved: true } : args)
 }
 
-async function checkPage(run: Run, seen: Seen): Promise<void> {
+/** Answers the number that the approved element has now, if that is another one. */
+async function checkPage(run: Run, seen: Seen): Promise<string | undefined> {
   const reading = run.lookPage()
   const read = (await settlesWithin(reading, PAGE_WAIT_MS)) ? await reading : undefined
   const page = read && parsePage(read)
@@ -55,7 +57,8 @@ async function checkPage(run: Run, seen: Seen): Promise<void> {
   const change = isSamePage && changeOf(seen.order ?? [], orderOnPage(page, Object.values(seen.elements)[0]))
   if (change) refuse(zhCN.desktop.orderChanged(change.gone, change.come))
   const changed = changedElement(seen, page.elements, isStillApproved)
-  if (changed) {
+  const moved = changed && seen.url === page.url ? movedTo(seen, changed[1], page.elements) : undefined
+  if (changed && !moved) {
     const [number, label] = changed
     if (!page.elements.has(number) && [...page.elements.values()].includes(label))
       refuse(zhCN.desktop.pageRedrawn(label))
@@ -64,6 +67,17 @@ async function checkPage(run: Run, seen: Seen): Promise<void> {
   // Every order has a button of that name. Of a key or a point, only the address tells which order it is for.
   const place = Object.keys(seen.elements).length > 0 ? placeOf : String
   if (seen.url && place(seen.url) !== place(page.url)) throw staleError(zhCN.desktop.stalePage(seen.url, page.url))
+  return moved
+}
+
+/**
+ * When an order goes, or a list is loaded again, the rows' buttons get other numbers. The one whose label quotes the very
+ * same row, prices included, is still the approved one. A bare "立即购买" may have another price beside it.
+ */
+function movedTo({ at }: Seen, label: string, now: ReadonlyMap<string, string>): string | undefined {
+  const passedMs = Date.now() - (at ?? Date.now())
+  const same = [...now].filter(([, it]) => isSameLabel(label, it, passedMs) && isStillApproved(label, it, passedMs))
+  return withoutRow(label) !== label && same.length === 1 ? same[0]?.[0] : undefined
 }
 
 async function checkWindow(run: Run, named: WindowRef, seen: Seen): Promise<void> {

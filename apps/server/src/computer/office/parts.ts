@@ -31,3 +31,15 @@ export function numberedParts(files: Entries, pattern: RegExp): string[] {
   const numberOf = (name: string) => Number(pattern.exec(name)?.[1])
   return [...files.keys()].filter((name) => pattern.test(name)).sort((a, b) => numberOf(a) - numberOf(b))
 }
+
+/** In their order. */
+export function slidesOf(files: Entries): string[] {
+  const main = 'ppt/presentation.xml'
+  const related = partRelationships(files, main)
+  const listed: string[] = []
+  for (const entry of elements(xmlOf(files, main), 'p:sldId')) {
+    const slide = related.get(relationshipId(entry))?.target
+    if (slide && files.has(slide)) listed.push(slide)
+  }
+  return listed.length > 0 ? listed : numberedParts(files, /^ppt\/slides\/slide(\d+)\.xml$/)
+}

@@ -3,10 +3,11 @@ import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Entries, unzip } from './archive.ts'
 import type { OfficeKind } from './kind.ts'
-import { numberedParts, partRelationships, relationshipId, xmlOf } from './parts.ts'
+import { partRelationships, slidesOf, xmlOf } from './parts.ts'
 import { withMarkedStrikes, withoutSeams } from './struck.ts'
+import { unreadParts } from './unread.ts'
 import { EMPTY_SIGN, type Note, workbookLines } from './workbook.ts'
-import { decodeEntities, elements, firstElement, withoutElements, type XmlElement } from './xml.ts'
+import { decodeEntities, elements, withoutElements, type XmlElement } from './xml.ts'
 
 /** Each reader gives its text piece by piece, so that nothing is rendered far beyond the limit. */
 const READERS: Record<OfficeKind, (files: Entries, limit: number, note: Note) => Iterable<string>> = {
@@ -17,9 +18,6 @@ const READERS: Record<OfficeKind, (files: Entries, limit: number, note: Note) =>
 
 const texts = zhCN.computerHost.office
 const MAIN_DOCUMENT = 'word/document.xml'
-/** In the unit of the sizes in office files. */
-const CENTIMETRE = 360_000
-const DRAWN = /\/(diagramData|chart|chartEx)$/
 
 export interface OfficeText {
   /** The document as it reads once every tracked change is accepted. */
@@ -48,41 +46,6 @@ export function officeText(kind: OfficeKind, bytes: Buffer, limit = Infinity): O
   const unread = unreadParts(archive.files, document, !text)
   if (unread.length > 0) notes.add(texts.unread(unread))
   return { text: head(text ?? '', limit), cut: cut || archive.cut, tracked, notes: [...notes] }
-}
-
-const UNREAD: [name: string, part: RegExp][] = [
-  [texts.headers, /^word\/header\d*\.xml$/],
-  [texts.comments, /^(word\/comments|xl\/comments\d*|(xl|ppt)\/comments\/\w{1,50})\.xml$/],
-  [texts.footnotes, /^word\/footnotes\.xml$/],
-  [texts.endnotes, /^word\/endnotes\.xml$/],
-]
-
-/** What has words of its own and isn't read; a document without any text may be a scan. */
-function unreadParts(files: Entries, document: string, isEmpty: boolean): string[] {
-  const names = [...files.keys()]
-  const parts = UNREAD.flatMap(([name, pattern]) => {
-    const part = names.find((file) => pattern.test(file) && /<(\w+:)?t(ext)?( [^<>]*)?>[^<]/.test(xmlOf(files, file)))
-    return part ? [`${name}（${part}）`] : []
-  })
-  const drawn = slidesOf(files).flatMap((slide, index) => {
-    const related = [...partRelationships(files, slide).values()]
-    return related.some(({ type }) => DRAWN.test(type)) ? [index + 1] : []
-  })
-  if (drawn.length > 0) parts.push(texts.drawn(drawn))
-  const holds = (folder: string) => names.some((name) => name.startsWith(folder))
-  if (holds('word/media/') && (isEmpty || hasWidePicture(document))) parts.push(`${texts.pictures}（word/media）`)
-  if (holds('word/embeddings/')) parts.push(`${texts.embedded}（word/embeddings）`)
-  if (/<m:t[ >]/.test(document)) parts.push(`${texts.equations}（m:oMath）`)
-  return parts
-}
-
-/** One that may show a table or a page. The others are logos, icons and signatures. */
-function hasWidePicture(document: string): boolean {
-  return Array.from(elements(document, 'wp:inline', 'wp:anchor')).some(
-    ({ content }) =>
-      content.includes('<pic:pic') &&
-      Number(firstElement(content, 'wp:extent')?.attributes.get('cx')) >= 8 * CENTIMETRE,
-  )
 }
 
 /** Of a heading that runs on into its text, Word hides the end of the paragraph and no word. */
@@ -134,17 +97,6 @@ function* presentationLines(files: Entries, _limit: number, note: Note): Generat
     const notes = notesOf(files, slide, page)
     if (notes.trim()) yield* ['', texts.notes, notes]
   }
-}
-
-function slidesOf(files: Entries): string[] {
-  const main = 'ppt/presentation.xml'
-  const related = partRelationships(files, main)
-  const listed: string[] = []
-  for (const entry of elements(xmlOf(files, main), 'p:sldId')) {
-    const slide = related.get(relationshipId(entry))?.target
-    if (slide && files.has(slide)) listed.push(slide)
-  }
-  return listed.length > 0 ? listed : numberedParts(files, /^ppt\/slides\/slide(\d+)\.xml$/)
 }
 
 /** Leaves out the page number, which a notes page shows in a placeholder. */

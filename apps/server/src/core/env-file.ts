@@ -14,7 +14,7 @@ function shadowedEnvKeys(fileValues: Environment, env: Environment): string[] {
   return Object.keys(fileValues).filter((name) => env[name] !== undefined && env[name] !== fileValues[name])
 }
 
-export interface EnvFile {
+interface EnvFile {
   /** The file that was loaded. */
   path?: string
   /** Why the one that was asked for wasn't. The server would start without its settings, in another data folder. */

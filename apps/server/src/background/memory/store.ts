@@ -106,7 +106,7 @@ export class Memories {
     return memories.map((memory) => withHabit(memory, now))
   }
 
-  /** Of what the agent sees. What a night's consolidation has retired wasn't forgotten. */
+  /** Whether anything was that this agent sees. What a night's consolidation has retired wasn't forgotten. */
   async hasForgottenSince(owner: string, agentId: string, since: Date): Promise<boolean> {
     const { rows } = await this.#store.query(
       `select 1 from memories_v2

@@ -51,8 +51,9 @@ const HEARTBEAT_FRESH_MS = 15_000
 const MAX_RUNS_OF_AGENT = 2
 /** These go beside the others: a reminder can't wait for two long tasks to end. */
 const ROUTINE_RUNS_OF_AGENT = 4
-/** Nor for four long reports. What takes longer leaves its place to the next, up to a limit for all agents together. */
+/** A run that takes longer leaves its place to the next: a reminder can't wait for four long reports either. */
 const LONG_MS = 20_000
+/** Of all agents together. */
 const MAX_ROUTINE_RUNS = 12
 
 export class TaskWorker {

@@ -150,7 +150,7 @@ function charsetOf(mime: string, encoding: TextEncoding = 'utf-8'): string {
   return encoding !== 'utf-8' && mime === 'text/html' ? '' : `; charset=${encoding}`
 }
 
-/** By source. Code may be in any language, and keeps its title. */
+/** Of what an agent has written, by its source. Code may be in any language, and is saved under its title alone. */
 const WRITTEN_ENDINGS: Record<string, string> = {
   'content:web': '.html',
   'content:svg': '.svg',

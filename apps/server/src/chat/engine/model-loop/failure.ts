@@ -82,7 +82,7 @@ const OTHER_LIMIT = new RegExp(
  */
 export function excessOf(error: unknown): Excess | undefined {
   const { message, status, category } = modelFailure(error)
-  // Some say it as a failure of their own, or where the answer should stand. So they do of much else.
+  // Some say it with 422 or 500, or where the answer should stand, and say much else so.
   const mayRefuseSize = [422, 500, undefined].includes(status) && category !== 'auth' && category !== 'rate'
   const refusesSize = status === 400 || status === 413 || (mayRefuseSize && !OTHER_LIMIT.test(message))
   if ((refusesSize && TOO_LONG.test(message)) || /context_length_exceeded/i.test(message)) return 'tokens'

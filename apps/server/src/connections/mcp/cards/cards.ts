@@ -147,11 +147,7 @@ export class ConnectionCards {
     if (card.state === 'cancelled') return card
     const isForThese = isFor(card, requested)
     if (connected && card.state === 'waiting') {
-      const met: Pick<ConnectionCard, 'services' | 'state' | 'resumed'> = {
-        services: [connected],
-        state: 'connected',
-        resumed: true,
-      }
+      const met = { services: [connected], state: 'connected' as const, resumed: true }
       // It goes on waiting for the others.
       if (!isForThese) return { ...card, ...met }
       const swapped = await swapCard(this.#store, card, met)
@@ -305,7 +301,7 @@ export class ConnectionCards {
     await this.#cancelAll(cards.filter((card) => card.threadId === threadId && !card.taskId))
   }
 
-  /** `cancelForChat` for the chats before whose cards a kill came. */
+  /** `cancelForChat` for the chats whose deletion a kill has cut off. */
   async cancelForDeletedChats(isThere: (threadId: string) => boolean): Promise<void> {
     const cards = await this.#store.list(this.#options.owner, CONNECTION_CARDS)
     const isLeft = ({ state, configurationReady }: ConnectionCard) => state !== 'cancelled' || configurationReady

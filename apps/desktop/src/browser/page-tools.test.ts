@@ -197,9 +197,18 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     const page = await show(`<p>昵称 <input title="昵称"> <button>确定</button></p>
       <div style="position:fixed">确认支付 ¥9 吗？<a onclick="pay()">确 定</a> <a onclick="hide()">取消</a></div>
       <div role="dialog">应付 9 <label><input type="radio">微信</label> <button>是</button></div>
-      <div role="dialog">¥9 颜色 <select></select> <button>好</button></div>`)
+      <div role="dialog">¥9 颜色 <select></select> <button>好</button></div>
+      <dialog open>已下架，无法购买 <button>×</button> <button>OK</button></dialog>`)
     const names = page.elements.flatMap(({ role, name }) => (/button|generic/.test(role) ? name : []))
-    expect(names).toEqual(['确定', '确 定〔确认支付 ¥9 吗？〕', '取消', '是〔应付 9 微信〕', '好'])
+    expect(names).toEqual([
+      '确定',
+      '确 定〔确认支付 ¥9 吗？〕',
+      '取消',
+      '是〔应付 9 微信〕',
+      '好',
+      expect.stringMatching(/^×/),
+      'OK',
+    ])
   })
 
   test('tells what was chosen from a list that the page draws, and which tab is selected', async () => {

@@ -108,7 +108,7 @@ export default function createIdentities({ textIn, describe, rows, sameThing, pr
     for (const layer of rows.layersAround(element)) {
       const text = tidy(textIn(layer, 2 * rows.LIMIT, isSkipped))
       if (!text) continue
-      if (!rows.asks(layer, text)) return ''
+      if (!rows.asks(layer, text, element)) return ''
       return text.length > QUESTION_LIMIT ? shortened(text, '', QUESTION_LIMIT) : text
     }
     return ''
@@ -116,7 +116,11 @@ export default function createIdentities({ textIn, describe, rows, sameThing, pr
 
   /** The name, and in 〔…〕 what the control is for. @type {(element: Element, sight: Sight, limit: number) => string} */
   function labelOf(element, sight, limit) {
-    const quote = rowQuote(element, sight, limit) || (isYes(sight.name) ? questionQuote(element) : '')
+    const [box] = sight.row
+    const row = rowQuote(element, sight, limit)
+    const agrees = isYes(sight.name)
+    if (agrees && box instanceof Element && rows.isQuestion(box) && !rows.asks(box, row, element)) return sight.name
+    const quote = row || (agrees ? questionQuote(element) : '')
     return quote ? `${sight.name}〔${quote.toWellFormed()}〕` : sight.name
   }
 

@@ -111,14 +111,20 @@ export default function createRows({
     /** What lies over the page and holds this element, the innermost first. @param {Element} element */
     layersAround: (element) => boxesAround(element).filter(isLayer),
     /**
-     * Whether a yes in this layer answers what the layer says. One with fields may be any form: it must name a sum to be
-     * paid, or a price together with a question or a password. Filters and choices of a size name prices, too.
-     * @type {(layer: Element, text: string) => boolean}
+     * Whether a yes does what is said around it. In a form it does only if that names a sum to be paid, or a price with a
+     * question or a password: filters and choices of a size name prices, too. A dialog without price, question or any
+     * other words to click on only tells something, as a browser's own alert does.
+     * @type {(layer: Element, text: string, yes: Element) => boolean}
      */
-    asks: (layer, text) =>
-      !hasFields(layer) ||
-      totalsIn(text).length > 0 ||
-      (pricesIn(text).length > 0 && (/[吗?？]/.test(text) || layer.querySelector('[type=password i]') !== null)),
+    asks(layer, text, yes) {
+      if (totalsIn(text).length > 0) return true
+      const hasPrice = pricesIn(text).length > 0
+      const isQuestion = /[吗?？]/.test(text)
+      if (hasFields(layer)) return hasPrice && (isQuestion || layer.querySelector('[type=password i]') !== null)
+      const isOther = (/** @type {Element} */ it) => kinds.has(it) && !it.contains(yes) && !yes.contains(it)
+      const others = [...layer.querySelectorAll('*')].filter(isOther)
+      return hasPrice || isQuestion || others.some((it) => /\p{L}/u.test(it.textContent))
+    },
     /** @type {(element: Element, row: Node[]) => boolean} */
     isInRow: (element, row) => [element, ...boxesAround(element)].some((it) => row.includes(it)),
     /** Only these count as controls from now on. @param {{node: Element, element: {role: string, name: string}}[]} controls */

@@ -58,7 +58,7 @@ export const withoutMentions = (label: string) =>
   matches(FIRM_LABEL, label) || pricesIn(label).length > 0 ? label : label.replace(PAYMENT_MENTION, '')
 
 /** What a question asks the user to give up. */
-const PAYMENT_CALLED_OFF = new RegExp(`(?:取消|放弃|关闭|撤[销回])(?:本次|这[次笔]|自动)?${DEALS}`, 'g')
+const PAYMENT_CALLED_OFF = new RegExp(`(?:取消|放弃|关闭|退出|撤[销回])(?:本次|这[次笔]|自动)?${DEALS}`, 'g')
 
 /** A question that speaks of it pays, though no button is called so. */
 const CHARGE = /(?<!不会?)扣[款费]|(?<!(not|n't)\s+)\bbe\s+(charged|billed)\b/i
@@ -72,11 +72,15 @@ const CALLING_OFF = anyOf(
   /(?<!(can|may|you)\s+)\b(cancel|delete|remove|refund)\b([^.?!]|\.\d){0,80}\?/,
 )
 
+/** These notices list all that a site does, payments too. */
+const ABOUT_DATA = /隐私|\b(privacy|cookies?)\b/i
+
 /** Whether a yes to it pays: "取消支付？" pays nothing. */
 export function isPaymentQuestion(question: string): boolean {
   const asked = question.replace(PAYMENT_CALLED_OFF, '')
-  if (isPaymentText(asked) || matches(CHARGE, asked)) return true
-  return (pricesIn(asked).length > 0 || DUE.test(asked)) && !CALLING_OFF.test(asked)
+  const hasPrice = pricesIn(asked).length > 0 || DUE.test(asked)
+  if (isPaymentText(asked) || matches(CHARGE, asked)) return hasPrice || !ABOUT_DATA.test(asked)
+  return hasPrice && !CALLING_OFF.test(asked)
 }
 
 const PAYMENT_ADDRESS = anyOf(

@@ -195,6 +195,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
 
   test('a bare yes tells what it answers, in a form only if that is a payment', async () => {
     const page = await show(`<p>昵称 <input title="昵称"> <button>确定</button></p>
+      <section><p>收款人 李四<p>转账金额 50.00<div><button>确认</button> <button>返回</button></div></section>
       <div style="position:fixed">确认支付 ¥9 吗？<a onclick="pay()">确 定</a> <a onclick="hide()">取消</a></div>
       <div role="dialog">应付 9 <label><input type="radio">微信</label> <button>是</button></div>
       <div role="dialog">¥9 颜色 <select></select> <button>好</button></div>
@@ -202,6 +203,8 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     const names = page.elements.flatMap(({ role, name }) => (/button|generic/.test(role) ? name : []))
     expect(names).toEqual([
       '确定',
+      '确认〔收款人 李四 转账金额 50.00〕',
+      '返回',
       '确 定〔确认支付 ¥9 吗？〕',
       '取消',
       '是〔应付 9 微信〕',
@@ -625,12 +628,13 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     async (overflow) => {
       let { body } = await show(`<h1>团队</h1>
       <div style="height:150px;overflow:auto">${'<p>公告'.repeat(99)}</div>
+      <div style="height:150px;overflow:auto">答复<p style="height:900px"></div>
       <div style="height:150px;overflow:auto;display:flex;flex-direction:column-reverse">${'<p>聊天</p>'.repeat(99)}</div>
-      <div id="team" style="height:200px;overflow:${overflow}"><div style="height:1600px;position:relative"><i></i></div></div>
+      <div id="team" style="height:200px;overflow:${overflow}"><div style="height:1680px;position:relative"><i></i></div></div>
       <script>
         const draw = () => {
           const first = Math.floor(team.scrollTop / 40)
-          team.firstChild.innerHTML = [0, 1, 2, 3, 4, 5].map((at) => first + at).filter((at) => at < 40)
+          team.firstChild.innerHTML = [0, 1, 2, 3, 4, 5].map((at) => first + at).filter((at) => at < 42)
             .map((at) => '<div style="position:absolute;top:' + at * 40 + 'px">成员' + at + '</div>').join('')
         }
         draw()
@@ -644,7 +648,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
         if (!n) break
         body = (await run.call('scroll', { n: Number(n), distance: Number(distance) })).page.body
       }
-      expect(members.size).toBe(40)
+      expect(members.size).toBe(42)
       expect(body).not.toContain('没完')
     },
   )

@@ -105,10 +105,10 @@ export default function createIdentities({ textIn, describe, rows, sameThing, pr
   /** What a bare yes agrees to where it has no row, but for the names of other controls. @param {Element} element */
   function questionQuote(element) {
     const isSkipped = (/** @type {Element} */ it) => it === element || (rows.isControl(it) && !it.contains(element))
-    for (const layer of rows.layersAround(element)) {
-      const text = tidy(textIn(layer, 2 * rows.LIMIT, isSkipped))
+    for (const box of rows.boxesWithQuestion(element)) {
+      const text = tidy(textIn(box, 2 * rows.LIMIT, isSkipped))
       if (!text) continue
-      if (!rows.asks(layer, text, element)) return ''
+      if (!rows.asks(box, text, element)) return ''
       return text.length > QUESTION_LIMIT ? shortened(text, '', QUESTION_LIMIT) : text
     }
     return ''

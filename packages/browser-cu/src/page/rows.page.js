@@ -108,21 +108,26 @@ export default function createRows({
     isQuestion,
     /** @param {Element} element */
     isControl: (element) => kinds.has(element),
-    /** What lies over the page and holds this element, the innermost first. @param {Element} element */
-    layersAround: (element) => boxesAround(element).filter(isLayer),
+    /** The boxes of which one may say what a yes is for, the innermost first: what lies over the page, or else all. @param {Element} yes */
+    boxesWithQuestion(yes) {
+      const boxes = boxesAround(yes)
+      const layers = boxes.filter(isLayer)
+      return layers.length > 0 ? layers : boxes
+    },
     /**
-     * Whether a yes does what is said around it. In a form it does only if that names a sum to be paid, or a price with a
-     * question or a password: filters and choices of a size name prices, too. A dialog without price, question or any
-     * other words to click on only tells something, as a browser's own alert does.
-     * @type {(layer: Element, text: string, yes: Element) => boolean}
+     * Whether a yes does what is said around it. In a form or the page itself it does only if that names a sum to be paid,
+     * or a price with a question or a password: filters and choices of a size name prices, too. A dialog without price,
+     * question or any other words to click on only tells something, as a browser's own alert does.
+     * @type {(box: Element, text: string, yes: Element) => boolean}
      */
-    asks(layer, text, yes) {
+    asks(box, text, yes) {
       if (totalsIn(text).length > 0) return true
       const hasPrice = pricesIn(text).length > 0
       const isQuestion = /[吗?？]/.test(text)
-      if (hasFields(layer)) return hasPrice && (isQuestion || layer.querySelector('[type=password i]') !== null)
+      if (hasFields(box) || !isLayer(box))
+        return hasPrice && (isQuestion || box.querySelector('[type=password i]') !== null)
       const isOther = (/** @type {Element} */ it) => kinds.has(it) && !it.contains(yes) && !yes.contains(it)
-      const others = [...layer.querySelectorAll('*')].filter(isOther)
+      const others = [...box.querySelectorAll('*')].filter(isOther)
       return hasPrice || isQuestion || others.some((it) => /\p{L}/u.test(it.textContent))
     },
     /** @type {(element: Element, row: Node[]) => boolean} */

@@ -81,7 +81,7 @@ test.skipIf(lacks('chromium'))('fills a form, and pays once and only with the us
   const approve = await shop('first')
   expect(shownIn(provider.requests[1])).toContain('websitePage')
   expect(shownIn(provider.requests[2])).toContain('what=两斤苹果')
-  expect(await say('first', '一共几斤？')).toContain('不是这个任务的')
+  expect(await say('first', '一共几斤？')).toContain('先撤回那项审批')
   expect(payments()).toBe(0)
   expect(await Promise.all([approve(), approve()])).toContainEqual(expect.objectContaining({ status: 'succeeded' }))
   await vi.waitFor(() => expect(shownIn(provider.requests[7])).toContain('支付成功'), PATIENTLY)

@@ -92,8 +92,14 @@ export class TabChoice {
    * is left to the engine to refuse.
    */
   async #goOnIn(tabId: number, address: unknown, run: ChoosingRun, engine: RunEngine): Promise<boolean> {
+    if (this.#ownedTabs().includes(tabId)) {
+      if (address) return false
+      throw new TabLostError(
+        `标签页 ${tabId} 还留给另一件没做完的事，多半是等用户审批的那一步。要改那里填的内容，先撤回那项审批，就能接着用它；只是查看，就另外打开网址。`,
+      )
+    }
     const left = this.#left.get(run.agentId)?.get(tabId)
-    if (left?.browserInstanceId !== engine.browserInstanceId || this.#ownedTabs().includes(tabId)) return false
+    if (left?.browserInstanceId !== engine.browserInstanceId) return false
     const { tabs } = await this.#extension.request<TabListing>('tamsk.tabs.reusable')
     requireRunning(run, engine)
     const tab = tabs.find(({ id }) => id === tabId)

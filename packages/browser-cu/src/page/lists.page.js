@@ -1,8 +1,10 @@
 /**
  * Finds the lists that draw only what is in view: what is drawn in them ends far above their full height. For one
  * reading of a document, whose elements come in order.
+ * @param {object} tools
+ * @param {(element: Element) => boolean} tools.wasCut In an earlier reading.
  */
-export default function createLists() {
+export default function createLists({ wasCut }) {
   /** In pixels. Less may be a margin. */
   const LEAST_GAP = 100
   const DRAWN = 'img, svg, canvas, video, iframe, frame, object, embed, input, textarea, select, [contenteditable]'
@@ -51,10 +53,17 @@ export default function createLists() {
       const { element, lowest, hasText } = list
       const { top, bottom } = element.getBoundingClientRect()
       draw(Math.min(lowest, bottom), hasText)
+      const { scrollTop, scrollHeight, clientHeight } = element
       const start = top + element.clientTop
-      const missing = start - element.scrollTop + element.scrollHeight - lowest
-      const isCut = hasText && missing > Math.max(LEAST_GAP, element.clientHeight / 2)
-      return isCut ? Math.max(1, Math.floor(lowest - start)) : undefined
+      const missing = start - scrollTop + scrollHeight - lowest
+      // Where nothing is drawn in view, nothing comes: chats leave room below the last answer.
+      const isFilled = lowest > start + clientHeight / 2
+      const isAtEnd = scrollTop + clientHeight > scrollHeight - 2
+      // Its last rows may take less than that.
+      const isReadOn = scrollTop > 0 && wasCut(element)
+      const hasMore = isReadOn || missing > Math.max(LEAST_GAP, clientHeight / 2)
+      const isCut = hasText && isFilled && !isAtEnd && hasMore
+      return isCut ? Math.floor(lowest - start) : undefined
     },
   }
 }

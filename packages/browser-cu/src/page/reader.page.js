@@ -48,7 +48,7 @@ export default function createReader({
   /** A "show password" button turns the field into a plain one. @type {WeakSet<Element>} */
   const passwords = new WeakSet()
 
-  /** They have a number only to be scrolled. @type {WeakSet<Element>} */
+  /** Lists that didn't seem to be drawn to their end. Some have a number only to be scrolled. @type {WeakSet<Element>} */
   const cutLists = new WeakSet()
 
   /** Fields for which the browser has held back their form since the last reading. @type {Set<HTMLInputElement>} */
@@ -306,7 +306,7 @@ export default function createReader({
     /** What says that a list is cut, by that list. @type {Map<Element, {id?: number, next: number}>} */
     const cuts = new Map()
     const range = document.createRange()
-    const lists = createLists()
+    const lists = createLists({ wasCut: (element) => cutLists.has(element) })
     const tables = createTables({ isShown: (element) => isLaidOut(element, getComputedStyle(element)) })
 
     /** @type {(cell: Element, signs: {before: string, after: string}, visitChildren: () => void) => void} */
@@ -393,7 +393,7 @@ export default function createReader({
         // Before all others: without its number, the rest can't be reached.
         control.distance = -1
         if (!isControl) controls.push(control)
-        if (!roleOf(node)) cutLists.add(node)
+        cutLists.add(node)
       }
       separate()
     }

@@ -75,12 +75,15 @@ const CALLING_OFF = anyOf(
 /** These notices list all that a site does, payments too. */
 const ABOUT_DATA = /隐私|\b(privacy|cookies?)\b/i
 
+/** Books what was paid elsewhere: "将团费 ¥100 标记为已收？". Who marks goods as received may release the money for them. */
+const BOOKED = /[标记设改][记置]?[为成]已(?!.{0,2}收[货貨])/
+
 /** Whether a yes to it pays: "取消支付？" pays nothing. */
 export function isPaymentQuestion(question: string): boolean {
   const asked = question.replace(PAYMENT_CALLED_OFF, '')
   const hasPrice = pricesIn(asked).length > 0 || DUE.test(asked)
   if (isPaymentText(asked) || matches(CHARGE, asked)) return hasPrice || !ABOUT_DATA.test(asked)
-  return hasPrice && !CALLING_OFF.test(asked)
+  return hasPrice && !CALLING_OFF.test(asked) && !BOOKED.test(asked)
 }
 
 const PAYMENT_ADDRESS = anyOf(

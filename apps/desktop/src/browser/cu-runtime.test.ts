@@ -84,6 +84,7 @@ describe.skipIf(lacks('chromium'))('with a real browser', () => {
         `document.querySelector('iframe').contentDocument.querySelector('[contenteditable]').textContent`,
       ],
       survey: ['<input type="radio" hidden>', `document.querySelector('input').checked`],
+      poll: ['<p role="radio">满意', `document.querySelector('p').ariaChecked = 'true', document.title`],
       size: ['<select><option>整篇<option>半篇</select>', `document.querySelector('select').value`],
       call: [
         `<canvas></canvas><video muted></video><script>

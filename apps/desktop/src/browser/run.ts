@@ -35,7 +35,7 @@ export interface RunServices {
 
 interface ListedPage {
   tabId: number
-  elements: { index: number; checked?: boolean }[]
+  elements: { index: number; role: string; checked?: boolean }[]
 }
 
 const MAX_LEFTOVER_RELOADS = 2
@@ -210,11 +210,11 @@ export class BrowserRun implements ChoosingRun {
   }
 }
 
-/** The tab, if the click was on a check box or the like. Pages tick some by themselves, so no other click counts. */
+/** The tab, if the click has ticked an answer. Pages tick some by themselves, so no other click counts. */
 function tabOfTicked(result: ToolResult): number | undefined {
   const { clicked, page } = answerOf(result) as { clicked?: number; page?: ListedPage }
-  const isBox = page?.elements.some(({ index, checked }) => index === clicked && checked !== undefined)
-  return isBox ? page?.tabId : undefined
+  const { role, checked } = page?.elements.find(({ index }) => index === clicked) ?? {}
+  return checked !== undefined && role !== 'tab' && role !== 'button' ? page?.tabId : undefined
 }
 
 function failure({ message }: Error): ToolResult {

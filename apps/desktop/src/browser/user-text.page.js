@@ -2,6 +2,8 @@
 export default function holdsUserText() {
   const TYPED = /^(text|email|url|tel|number|date|datetime-local|month|week|time)$/
   const EDITOR = '[contenteditable]:not([contenteditable=false i])'
+  /** Answers that the page draws itself. What they were at first, nothing tells. */
+  const DRAWN_TICK = ':is([role=radio], [role=checkbox])[aria-checked=true]:not(input, :has(input))'
   const SEARCH = '[type=search i], [role=searchbox], [role=search] *, search *'
 
   /** @param {Element} element */
@@ -21,6 +23,7 @@ export default function holdsUserText() {
   /** Elements of a frame are no instances of this window's classes. @param {Element} element */
   const isWritten = (element) => {
     if (element.matches(SEARCH)) return false
+    if (element.matches(DRAWN_TICK)) return true
     if (element.matches(EDITOR)) return !!element.textContent?.trim()
     if (element.matches('audio, video')) {
       const { srcObject, paused } = /** @type {HTMLMediaElement} */ (element)

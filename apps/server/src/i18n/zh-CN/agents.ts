@@ -33,9 +33,9 @@ export const agents = {
   rosterDoing: (title: string, runId: string, waiting: boolean) =>
     `${title}（runId：${runId}${waiting ? '，在等用户点审批卡或连接卡，你不要另做一遍' : ''}）`,
 
-  // Stands in the roster's place in a turn that does such work.
-  sentToYou:
-    '这件活是另一位同学交给你的。带回去的只有你的最后一条回复，卡片带不过去：把要带回的内容完整写在里面，前面说过的也要写。',
+  // Stands in the roster's place in a turn that does such work. The name tells whom a secret would reach.
+  sentToYou: (sender: string) =>
+    `这件活是${sender}交给你的，你的最后一条回复会带回给${sender}看，卡片带不过去：把要带回的内容完整写在里面，前面说过的也要写。`,
 
   // Hand-offs.
   sendReceipt: (name: string) =>

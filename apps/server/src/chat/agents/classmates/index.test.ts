@@ -26,10 +26,10 @@ test.each([
   expect(runTitle(message)).toBe(title)
 })
 
-test('the sender gets a receipt, and the roster says who is doing what', async () => {
+test('the sender gets a receipt, and the roster says who is doing what, or for whom', async () => {
   const { classmates, record, stop } = await classroom([untilStopped([])])
   const receipt = await classmates.dispatch(OWNER, PARENT, { agentId: RECEIVER, message: '查航班', key: 'k' })
-  const { id } = await record()
+  const { id, threadId } = await record()
   expect(receipt).toEqual({ sent: true, to: '小林', runId: id, receipt: zhCN.agents.sendReceipt('小林') })
 
   const lines = [
@@ -37,6 +37,7 @@ test('the sender gets a receipt, and the roster says who is doing what', async (
     zhCN.agents.rosterLine('小林', RECEIVER, [zhCN.agents.rosterDoing('查航班', id, false)]),
   ]
   expect(await classmates.roster(OWNER, PARENT)).toBe([zhCN.agents.rosterNow, ...lines].join('\n'))
+  expect(await classmates.roster(OWNER, { threadId, agentId: RECEIVER })).toContain(zhCN.agents.defaultName)
   expect(await classmates.dispatch(OWNER, PARENT, { agentId: 'nobody', message: '查', key: 'k' })).toEqual({
     error: zhCN.agents.notFound,
     classmates: lines,

@@ -157,8 +157,10 @@ export class Classmates {
       .map(({ run }) => ({ runId: run.id, threadId: run.parentThreadId, agentId: run.agentId }))
   }
 
-  /** For the prompt: whom there is to hand work to, and what each is doing. */
+  /** For the prompt: whom there is to hand work to, and what each is doing. In a hidden thread instead, who gave the work. */
   async roster(owner: string, parent: Parent): Promise<string> {
+    const sender = this.senderOf(parent.threadId)
+    if (sender) return zhCN.agents.sentToYou(await nameOf(this.#options.agents, owner, sender.agentId))
     return [zhCN.agents.rosterNow, ...(await this.#rosterLines(owner, parent))].join('\n')
   }
 

@@ -97,13 +97,7 @@ describe('tools and system prompt', () => {
     ['Google is off', { googleWorkspace: false }, {}, ['search_mail', 'prepare_email', 'import_pdf'], [texts.mail]],
     ['search is off', { webSearchEnabled: false }, {}, ['search_web'], [texts.search]],
     ['only the desktop browses', { workerToken: undefined }, {}, ['browse_web'], [texts.browse, texts.noBrowse]],
-    [
-      'the work was handed on',
-      {},
-      { threadId: 'handed' },
-      ['send_to_agent', 'delegate_task'],
-      [texts.dispatch, '<roster>'],
-    ],
+    ['the work was handed on', {}, { threadId: 'handed' }, ['send_to_agent', 'delegate_task'], [texts.dispatch]],
     ['nobody could answer a panel', {}, { threadId: 'handed' }, ['present_choices'], [texts.choicesFixed]],
     ['a result is brought', {}, { forwardedProps: RESULT }, ['present_choices'], [texts.choicesFixed]],
   ])('leave out what has no use when %s', async (_, config, input, tools, pieces) => {

@@ -10,7 +10,6 @@ import { withText } from '../../messages/content.ts'
 import type { ChatMessage } from '../../messages/types.ts'
 import { orElse } from './or-else.ts'
 import type { ConversationServices } from './services.ts'
-import { handOffsOf } from './tools/agents.ts'
 import type { ToolTurn, Turn } from './turn.ts'
 
 /** Fails only when the tasks can't be read: the model might then take up again what the user has stopped. */
@@ -23,10 +22,7 @@ export async function turnContext(
   const [memory, routines, roster, stopped, questions] = await Promise.all([
     orElse('', 'memory section', () => families.memory.prompt(turn)),
     orElse('', 'routines section', () => families.routines.prompt(turn)),
-    orElse('', 'classmate roster', () => {
-      const handOffs = handOffsOf(classmates(), turn)
-      return handOffs ? handOffs.roster(owner, { threadId, agentId }) : zhCN.agents.sentToYou
-    }),
+    orElse('', 'classmate roster', () => classmates().roster(owner, { threadId, agentId })),
     stoppedTasks(store, turn),
     // With results, nobody has spoken who might have answered one.
     turn.tellsResults ? [] : orElse([], 'open questions', () => openQuestions(store, turn)),

@@ -232,12 +232,19 @@ test('every cell is in its column, and no empty element shifts a later string or
   })
 })
 
-test('a cell that is merged downwards says so in each row that has something else', () => {
+test('a merged cell says so in each row that has something else', () => {
   const cell = (text: string) => (text ? `<c t="str"><v>${text}</v></c>` : '<c/>')
   const rows = [['座位表'], [], ['3', '王敏', '素食'], ['', '李静'], ['', '赵强'], ['', '孙宇'], ['', '合计 4 人']]
-  const merges = ['A1:C2', 'A3:A5', 'C3:C4', 'A6:A7', 'B6:C6'].map((ref) => `<mergeCell ref="${ref}"/>`)
+  const wages = [
+    ['陈浩', '7500', '', '75'],
+    ['方小雨', '9000', '9000'],
+    ['林静', '', '休假'],
+  ]
+  const merges = ['A1:C2', 'A3:A5', 'C3:C4', 'A6:A7', 'B6:C6', 'B8:C8', 'C9:D9', 'A10:B10'].map(
+    (ref) => `<mergeCell ref="${ref}"/>`,
+  )
   const bytes = zip({
-    'xl/worksheets/sheet1.xml': `<sheetData>${rows.map((cells) => `<row>${cells.map(cell).join('')}</row>`).join('')}
+    'xl/worksheets/sheet1.xml': `<sheetData>${[...rows, ...wages].map((cells) => `<row>${cells.map(cell).join('')}</row>`).join('')}
       </sheetData><mergeCells>${merges.join('')}</mergeCells>`,
   })
   const { text, notes } = officeText('xlsx', bytes)
@@ -248,8 +255,11 @@ test('a cell that is merged downwards says so in each row that has something els
     '↑\t赵强',
     '\t孙宇',
     '\t合计 4 人',
+    '陈浩\t7500\t←\t75',
+    '方小雨\t9000\t9000\t←',
+    '林静\t←\t休假',
   ])
-  expect(notes).toEqual(['表格里单独的「↑」表示和上面是同一格，不是空的。'])
+  expect(notes).toEqual(['表格里单独的「↑」表示和上面是同一格，「←」表示和左边是同一格，都不是空的。'])
 })
 
 test.each([

@@ -21,6 +21,8 @@ const EMPTY = cellOf('')
 export const EMPTY_SIGN = '–'
 /** Beside three guests who share a table, its number is one cell. */
 const MERGED_SIGN = '↑'
+/** So is, under the months, a wage that was paid for two of them. */
+const MERGED_LEFT_SIGN = '←'
 /** A user who sends a table on doesn't mean what they have hidden in it, such as another client's rows. */
 const HIDDEN = /<(row|col) [^<>]*\bhidden="(1|true)"/
 const texts = zhCN.computerHost.office
@@ -41,7 +43,7 @@ export function* workbookLines(files: Entries, limit: number, note: Note): Gener
       const cells = rowCells(row, read, limit)
       if (!cells) continue
       empty = false
-      if (markMerged(number, cells)) note(texts.mergedSign(MERGED_SIGN))
+      if (markMerged(number, cells)) note(texts.mergedSigns(MERGED_SIGN, MERGED_LEFT_SIGN))
       const first = cells.findIndex(Boolean)
       if (cells.includes(undefined, first)) note(texts.emptySign(EMPTY_SIGN))
       yield Array.from(cells, (text, place) => text ?? (place > first ? EMPTY_SIGN : '')).join('\t')
@@ -85,24 +87,37 @@ function rowCells(
   return filled ? cells : undefined
 }
 
-/** Takes the rows in order, and marks those of their cells that are one with a text above. Tells whether a row has any. */
+/**
+ * Takes the rows in order, and marks those of their cells that are one with a text above or before. Tells whether a row
+ * has any. A heading that has its row to itself needs no signs.
+ */
 function mergedMarker(sheet: string): (row: number, cells: (string | undefined)[]) => boolean {
   const ranges = Array.from(elements(sheet.slice(sheet.lastIndexOf('</sheetData>')), 'mergeCell'), ({ attributes }) => {
-    const [, letters = '', first, last] = /^([A-Z]+)(\d+):[A-Z]+(\d+)$/.exec(attributes.get('ref') ?? '') ?? []
-    return { column: columnIndex(letters), first: Number(first), last: Number(last) }
+    const [, from = '', first, to = '', last] = /^([A-Z]+)(\d+):([A-Z]+)(\d+)$/.exec(attributes.get('ref') ?? '') ?? []
+    return { column: columnIndex(from), lastColumn: columnIndex(to), first: Number(first), last: Number(last) }
   })
   const beginning = Map.groupBy(ranges, ({ first }) => first)
-  const lastRows = new Map<number, number>()
+  const open = new Map<number, { last: number; lastColumn: number }>()
+  let width = 0
   return (row, cells) => {
     let isMarked = false
-    for (const [column, last] of lastRows) {
-      if (row > last) lastRows.delete(column)
-      else if (!cells[column]) {
-        cells[column] = MERGED_SIGN
-        isMarked = true
-      }
+    const mark = (column: number, sign: string) => {
+      if (cells[column]) return
+      cells[column] = sign
+      isMarked = true
     }
-    for (const { column, last } of beginning.get(row) ?? []) if (cells[column]?.trim()) lastRows.set(column, last)
+    for (const [column, { last }] of open) {
+      if (row > last) open.delete(column)
+      else mark(column, MERGED_SIGN)
+    }
+    for (const range of beginning.get(row) ?? []) if (cells[range.column]?.trim()) open.set(range.column, range)
+
+    width = Math.max(width, cells.length)
+    const isHeading = cells.findIndex(Boolean) === cells.findLastIndex(Boolean)
+    for (let column = 0, merged = -1; open.size > 0 && !isHeading && column < width; column++) {
+      merged = open.get(column)?.lastColumn ?? merged
+      if (column <= merged) mark(column, MERGED_LEFT_SIGN)
+    }
     return isMarked
   }
 }

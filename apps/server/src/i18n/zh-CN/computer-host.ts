@@ -79,7 +79,8 @@ export const computerHost = {
     autoNumbered:
       'Word 自动排的编号不在文字里，别照行数：要说第几条，先用命令从 word/numbering.xml 和段落、样式里的 w:numPr 算出来。',
     emptySign: (sign: string) => `表格里单独的「${sign}」表示空格子。`,
-    mergedSign: (sign: string) => `表格里单独的「${sign}」表示和上面是同一格，不是空的。`,
+    mergedSigns: (up: string, left: string) =>
+      `表格里单独的「${up}」表示和上面是同一格，「${left}」表示和左边是同一格，都不是空的。`,
     rounded: '有的数字按表里的格式四舍五入了：要计算，就用命令读原值。',
     unrendered: (value: string, format: string) => `${value}（格式 ${format}）`,
   },

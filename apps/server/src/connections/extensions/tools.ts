@@ -41,7 +41,8 @@ const UNNAMED_COMMIT =
   '只能解析用户自己在这条消息里写出的提交号：别人的分叉里的提交也能用原仓库的地址打开。请去掉提交号，解析仓库的最新版本，或请用户把提交号发来。'
 const NOTHING_REMOVED =
   '没有这个扩展，什么都没有卸载。可卸载的用 list_extensions 查看；其他服务由用户在「连接」页断开，已存的密钥也由用户自己删除，不要说已经断开或删除。'
-const UNNAMED_PATH = '这里只能解析用户自己在对话里写出完整路径的本机文件或目录。请让用户发来路径，或提供仓库网址。'
+const UNNAMED_PATH =
+  '这里只能解析用户自己在这条消息里写出完整路径的本机文件或目录。请让用户发来路径（以前发过的也要再发），或提供仓库网址。'
 
 const noParameters = z.object({})
 const findParameters = z.object({ query: z.string().trim().min(1).max(200) })

@@ -125,6 +125,9 @@ describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
     expect(await run.call('set_value', { n: run.n('抽奖手机号'), value: '139' })).toMatchObject({ matches: true })
     const { elements } = (await run.call('read')).page
     expect(elements.find(({ name }) => name === '地址')).toMatchObject({ value: '和平路 1 号' })
+
+    await show(`<input aria-label="搜索" onfocus="location = '/search'">`)
+    expect((await run.call('type', { n: run.n('搜索'), text: '米' })).error).toContain('换了一页')
   })
 
   test('a bubble over the middle of a button leaves room for a click', async () => {

@@ -35,25 +35,37 @@ export async function addTo(target: Target, text: string, place: 'start' | 'end'
 }
 
 /** Gives the field the focus. Fails when it takes no text, or when that would go into another one. */
-async function enter({ element, reader }: Target, signal: AbortSignal): Promise<void> {
+async function enter(target: Target, signal: AbortSignal): Promise<void> {
+  const { element, reader } = target
   const takesText = await reader.evaluate((it, field) => it.startFilling(field), element)
   if (!takesText)
     throw new Error('这一格是只读的，不能输入，没有填。请用 browser_click 点它，再在弹出的日历或列表里选。')
   await element.waitForElementState('visible', { signal })
   await element.waitForElementState('enabled', { signal }).catch(explain)
-  const focusElsewhere = async () => {
-    await reader.evaluate((it, field) => it.focus(field), element)
-    await sleep(FOCUS_MS, undefined, { signal })
-    return reader.evaluate((it, field) => it.focusedInstead(field), element)
-  }
+  if ((await focusedInstead(target, signal)) === undefined) return
   // A calendar that opens for the end of a range takes the focus to the start, but only as it opens.
-  const other = (await focusElsewhere()) === undefined ? undefined : await focusElsewhere()
+  const other = await focusedInstead(target, signal)
   if (other === undefined) return
   throw new Error(
     `网页把光标留在另一格${other && `「${other}」`}，没有填。请先用 browser_read 重新读取：可能要先确定或关掉那一格，也可能它才是该填的。`,
   )
 }
 
+/** Gives the field the focus, and names the other one that has it then. */
+async function focusedInstead({ element, reader }: Target, signal: AbortSignal): Promise<string | undefined> {
+  try {
+    await reader.evaluate((it, field) => it.focus(field), element)
+    await sleep(FOCUS_MS, undefined, { signal })
+    return await reader.evaluate((it, field) => it.focusedInstead(field), element)
+  } catch {
+    // As with a search box that only leads to the search page.
+    throw new Error('光标一放进这一格，网页就换了一页，没有填。请先用 browser_read 重新读取。')
+  }
+}
+
 function explain(error: unknown): never {
-  throw String(error).includes('not enabled') ? new Error('这一格现在不可用，没有填。') : error
+  if (String(error).includes('not enabled')) throw new Error('这一格现在不可用，没有填。')
+  if (String(error).includes('not attached'))
+    throw new Error('这一格已经不在了，没有填。请先用 browser_read 重新读取。')
+  throw error
 }

@@ -84,6 +84,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
       <div contenteditable aria-label="正文">草稿</div> <button hidden>藏着</button>
       <button><svg width="9" height="9"><title>收藏</title></svg></button>
       <button title="编辑">\ue600</button> <button><i title="购买">\ue601</i></button>
+      <button title="3排5号">5</button>
       <div><template shadowrootmode="open"><button ${PAY}>影子</button></template></div>`)
     expect(page.elements.map(({ role, name }) => `${role} ${name}`)).toEqual([
       ...[
@@ -98,6 +99,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
         'button 收藏',
         'button 编辑',
         'button 购买',
+        'button 3排5号',
       ],
       ...['button 影子', 'button 框里支付'],
     ])

@@ -164,8 +164,13 @@ export default function createReader({
     const ids = element.getAttribute('aria-labelledby')?.split(/\s+/) ?? []
     const labelledBy = ids.flatMap((id) => root.getElementById(id) ?? [])
     const labels = 'labels' in element && element.labels instanceof NodeList ? [...element.labels] : []
-    const called = named(textsIn(labelledBy)) || named(element.getAttribute('aria-label')) || named(textsIn(labels))
     const shown = isEditor(element) ? '' : named(textIn(element))
+    const called =
+      named(textsIn(labelledBy)) ||
+      named(element.getAttribute('aria-label')) ||
+      named(textsIn(labels)) ||
+      // Seats and days show a bare number, and the rest under the pointer.
+      (/^\d{1,4}$/.test(shown) ? named(element.getAttribute('title')) : '')
     const name = shown.includes(called) ? shown : called.includes(shown) ? called : `${called} ${shown}`
     if (isWorded(name)) return name
     const hint = named(element.getAttribute('placeholder')) || named(element.getAttribute('title')) || titlesIn(element)

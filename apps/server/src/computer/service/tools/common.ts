@@ -112,6 +112,20 @@ async function replacedText({ computer, owner }: Toolkit, path: string): Promise
   }
 }
 
+/** Says where the old text is, unless it can't be kept. Until the new one is written it also stays in its place. */
+async function keepInTrash({ computer, owner }: Toolkit, path: string): Promise<string | undefined> {
+  try {
+    const original = await computer.presentable(path)
+    const { dir, name, ext } = posix.parse(original)
+    const copy = `${name}（改写前）${ext}`
+    await computer.hostFiles(owner, { operation: 'copy', path: original, to: posix.join(dir, copy) })
+    await computer.hostFiles(owner, { operation: 'trash', path: posix.join(dir, copy) })
+    return `原来的整份在废纸篓里，叫「${copy}」。用户没有要删，就用命令拷回来；废纸篓打不开，就请他自己放回去。`
+  } catch {
+    return undefined
+  }
+}
+
 export function plainFileTools(
   kit: Toolkit,
   descriptions: Record<'list' | 'read' | 'write' | 'mkdir', string>,
@@ -155,11 +169,12 @@ export function plainFileTools(
         const { text, note } = await withoutGaps(given, original, instead)
         const replaced = await replacedText(kit, path)
         refuseLostEnd(replaced, text, isHost ? '改几处用 edit_file，其他改法用命令。' : '请用命令来改。')
-        const written = await computer.write(owner, path, text)
         const lost = noteOnLost(replaced, text)
+        const kept = isHost && lost?.isCut && (await keepInTrash(kit, path))
+        const written = await computer.write(owner, path, text)
         if (lost) replacedTexts.set(place, replaced)
         const onTheirMac = isHost ? [noteOnTable(path, text), zhCN.artifacts.writtenHint(written.path)] : []
-        const message = joined(note, ...onTheirMac, lost)
+        const message = joined(note, ...onTheirMac, kept, lost?.note)
         return message ? { ...written, message } : written
       },
     }),

@@ -102,6 +102,15 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     expect([answer.error, text('客人.txt')]).toEqual([expect.stringContaining('edit_file'), list])
   })
 
+  test('a long list that one line takes the place of is in the Trash', async () => {
+    const list = Array.from({ length: 2000 }, (_, at) => `客人 ${at}`).join('\n')
+    const { call, text, at } = await mac({ '客人.txt': list })
+    symlinkSync(at('客人.txt'), at('名单'))
+    const { message } = await call('write_computer_file', { path: '~/名单', text: '客人 甲' })
+    expect([text('客人.txt'), text('.Trash/客人（改写前）.txt')]).toEqual(['客人 甲', list])
+    expect(message).toContain('废纸篓里，叫「客人（改写前）.txt」')
+  })
+
   test('a PDF of the library never takes the place of another file', async () => {
     const { call, put, text } = await mac()
     put('1月/发票.pdf', Buffer.from(await createSamplePdf()))

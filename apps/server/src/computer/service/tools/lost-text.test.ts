@@ -25,13 +25,13 @@ test.each([
 
 test('what a much shorter text has lost is quoted, and a little less passes without a word', () => {
   const days = ['# 行程', '周一 爬山', '周二 看海', '周三 逛老城', '周四 回家', '周五 收拾照片和行李']
-  const note = noteOnLost(days.join('\n'), '# 行程\n周一 休息\n（其余不变）')
-  expect(note).toMatch(/\n周一 爬山\n周二 看海\n周三 逛老城\n周四 回家\n周五 收拾照片和行李$/)
+  const lost = noteOnLost(days.join('\n'), '# 行程\n周一 休息\n（其余不变）')
+  expect(lost?.note).toMatch(/\n周一 爬山\n周二 看海\n周三 逛老城\n周四 回家\n周五 收拾照片和行李$/)
   expect(noteOnLost(days.join('\n'), days.slice(0, -1).join('\n'))).toBeUndefined()
 })
 
 test('a list without its repeated lines has lost nothing, nor has a line with a key that is still there', () => {
   expect(noteOnLost('苹果\n香蕉  \n'.repeat(9), '苹果\n香蕉')).toBeUndefined()
   const key = 'api_key: sk-proj-abcdefghijklmnopqrstuvwx1234'
-  expect(noteOnLost(`${'# 旧的说明'.repeat(20)}\n${key}`, key)).not.toContain('api_key')
+  expect(noteOnLost(`${'# 旧的说明'.repeat(20)}\n${key}`, key)?.note).not.toContain('api_key')
 })

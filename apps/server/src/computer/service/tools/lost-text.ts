@@ -22,8 +22,11 @@ export function refuseLostEnd(replaced: string, text: string, instead: string): 
   }
 }
 
-/** Asked to add a line to a list that it hasn't read, a model writes that line alone. Or it writes "the rest as before". */
-export function noteOnLost(replaced: string, text: string): string | undefined {
+/**
+ * Asked to add a line to a list that it hasn't read, a model writes that line alone. Or it writes "the rest as before".
+ * `isCut`: the note hasn't all that it would take to put the old text back.
+ */
+export function noteOnLost(replaced: string, text: string): { note: string; isCut: boolean } | undefined {
   const [before, after] = [maskText(replaced), new Set(linesOf(maskText(text)))]
   const lost = before
     .split('\n')
@@ -33,10 +36,12 @@ export function noteOnLost(replaced: string, text: string): string | undefined {
   // Without repeated lines and blanks, a text is shorter and has lost nothing.
   if (!lost.trim() || !(isNew || text.length * 2 < replaced.length)) return undefined
 
-  const quoted = lost.length > MAX_QUOTED ? `${head(lost, MAX_QUOTED)}\n（后面还有，没有引完）` : lost
-  return isNew
+  const isCut = lost.length > MAX_QUOTED
+  const quoted = isCut ? `${head(lost, MAX_QUOTED)}\n（后面还有，没有引完）` : lost
+  const note = isNew
     ? `文件里原来的内容都换掉了。用户只是要加上一些，就把原来的也写回去；本来就要重写，就不用管。原来是：\n${quoted}`
     : `文件里原来的内容少了一半以上。「其余不变」这样的话不会留住原文：用户没有要删，就重新写一遍全文；本来就要缩短或重写，就不用管。少了这些：\n${quoted}`
+  return { note, isCut }
 }
 
 function linesOf(text: string): string[] {

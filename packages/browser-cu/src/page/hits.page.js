@@ -99,6 +99,14 @@ export default function createHits({ parentOf, childrenOf, roleOf, wordsOf, text
     return false
   }
 
+  /** That point as a place within the element, if a click there works nothing else. @type {(element: Element, point: Point) => Point | undefined} */
+  function placeAt(element, { x, y }) {
+    const hit = innermostAt(x, y)
+    if (!isWithin(hit, element) || meetsElse(element, hit)) return undefined
+    const origin = originOf(element)
+    return { x: x - origin.x, y: y - origin.y }
+  }
+
   /**
    * A place in view that belongs to the element, and to nothing inside it that is for something else: on its text, or
    * else on a picture, as which one without any text counts.
@@ -106,15 +114,13 @@ export default function createHits({ parentOf, childrenOf, roleOf, wordsOf, text
    */
   function ownPlace(element) {
     const range = document.createRange()
-    const origin = originOf(element)
     const texts = [...textsWithin(element)]
     for (const content of [...texts, ...(texts.length > 0 ? element.querySelectorAll('img') : [element])]) {
       range.selectNode(content)
       for (const { left, top, width, height } of (content instanceof Element ? content : range).getClientRects()) {
         for (const part of [0.5, 0.1, 0.9]) {
-          const [x, y] = [left + width * part, top + height * part]
-          const hit = innermostAt(x, y)
-          if (isWithin(hit, element) && !meetsElse(element, hit)) return { x: x - origin.x, y: y - origin.y }
+          const place = placeAt(element, { x: left + width * part, y: top + height * part })
+          if (place) return place
         }
       }
     }
@@ -122,15 +128,7 @@ export default function createHits({ parentOf, childrenOf, roleOf, wordsOf, text
   }
 
   /** A place beside what lies over the middle of the element, such as a chat bubble. @param {Element} element */
-  function freePlace(element) {
-    const origin = originOf(element)
-    for (const across of [0.1, 0.9]) {
-      const { x, y } = pointOn(element, across)
-      const hit = innermostAt(x, y)
-      if (isWithin(hit, element) && !meetsElse(element, hit)) return { x: x - origin.x, y: y - origin.y }
-    }
-    return undefined
-  }
+  const freePlace = (element) => placeAt(element, pointOn(element, 0.1)) ?? placeAt(element, pointOn(element, 0.9))
 
   return {
     isWithin,

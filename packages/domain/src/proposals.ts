@@ -66,6 +66,8 @@ const seenSchema = z.object({
     .array(z.union([z.string().max(100), z.object({ digest: z.string().max(64) })]))
     .max(1000)
     .optional(),
+  /** What the page said of the order next to the button, line by line. */
+  details: z.array(z.string().max(100)).max(20).optional(),
   /** When, in epoch milliseconds. */
   at: z.number().optional(),
 })

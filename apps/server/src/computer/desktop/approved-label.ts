@@ -16,12 +16,13 @@ export function isStillApproved(approved: string, now: string, passedMs: number)
 /** A row that has grown longer is quoted in another order, so each kind is compared for itself. */
 export function termsOf(label: string): string[][] {
   const text = withoutTallies(label)
-  return [
-    [...new Set(pricesIn(text))],
-    [...new Set(totalsIn(text))],
-    ...[DECIMALS, DATE_OR_SEAT, NUMERIC_DATE, ENGLISH_DATE, PIECES, CARD].map((term) => text.match(term) ?? []),
-    timesOfDay(text),
-  ]
+  return [[...new Set(pricesIn(text))], [...new Set(totalsIn(text))], text.match(DECIMALS) ?? [], ...bookedIn(text)]
+}
+
+/** For when, which seats, how many, and from which card. */
+export function bookedIn(text: string): string[][] {
+  const terms = [DATE_OR_SEAT, NUMERIC_DATE, ENGLISH_DATE, PIECES, CARD].map((term) => text.match(term) ?? [])
+  return [...terms, timesOfDay(text)]
 }
 
 /** Without a currency, a number with two decimals is a price only here: "打车 36.50". On a page, "4.85" would be one too. */
@@ -34,7 +35,7 @@ const ENGLISH_DATE =
   /\b(?:\d\d?\s)?(?:jan|feb|mar|apr|may|june?|july?|aug|sept?|oct|nov|dec)[a-z]{0,6}\.?(?:\s\d\d?\b|(?<=\d\s[a-z.]{3,10}))/gi
 /** What is in stock or sold goes on by itself. */
 const PIECES =
-  /(?<![\d.,])(?<!(?:现货|库存|[余剩售抢拼仅有]|销量?)[\s:：]{0,2})(?:\d+\s?(?:[件份张间晚夜盒瓶箱套台只双斤]|(?:nights?|tickets?|rooms?|pcs)\b)|[×✕]\s?\d+)(?!\s?(?:已|现货|库存|余|[可在]售|有货|left\b|sold\b|available\b))/gi
+  /(?<![\d.,])(?<!(?:现货|库存|[余剩售抢拼仅有]票?|最后|销量?)[\s:：]{0,2})(?:\d+\s?(?:[件份张间晚夜盒瓶箱套台只双斤]|(?:nights?|tickets?|rooms?|pcs)\b)|[×✕]\s?\d+)(?!\s?(?:已|现货|库存|余|[可在]售|有货|left\b|sold\b|available\b))/gi
 const CARD = /(?:尾号\D{0,3}|[*•·●＊]{2}\s?|[行卡]\s?[（(]|\bending\s(?:in\s)?)\d{3,4}(?!\d)/gi
 const CLOCK = /(?<!\d|\d\s?[:：.]\s?)\d{1,3}\s?[:：]\s?\d\d(?!\d|\s?[:：]\s?\d)/g
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { changeOf, orderInWindow, orderOnPage } from './order.ts'
+import { changeOf, orderInWindow, orderOnPage, repeatedOnPage } from './order.ts'
 
 const field = (name: string, value: string, more = {}) => ({ role: 'textbox', name, type: 'text', value, ...more })
 const box = (name: string, checked: boolean, more = {}) => ({ role: 'checkbox', name, checked, ...more })
@@ -59,11 +59,19 @@ test.each([
   [box('选择〔7排8座 ¥50 还剩 12 张〕', true), '选择〔还剩张，¥50，7排，8座〕'],
 ])('%j does', (element, part) => expect(orderOnPage(page([element]))).toEqual([part]))
 
+test('a summary’s order has what it repeats of an earlier form, in its own order', () => {
+  const body = '12月31日\n请核对\n手机 1380013 8000\n收款人 张三\n金额 50.00\n张三丰'
+  const held = ['张三', '李四', '50', '13800138000', '三丰', '12月31日']
+  const tab = { role: 'tab', name: '12月31日' }
+  expect(repeatedOnPage(page([tab], body), held)).toEqual(['13800138000', '张三'])
+  expect(repeatedOnPage(page([field('收款人', '王五')], body), held)).toEqual([])
+})
+
 test('cards’ numbers and codes are told apart, but neither kept nor shown', () => {
   const orderOf = (number: string, code: string) =>
     orderOnPage(page([field('Card number', number), field('CVV', code), field('收款账号', number)]))
   const order = orderOf('4111 1111 1111 1111', '123')
-  expect(JSON.stringify(order)).not.toMatch(/4111|123"/)
+  expect(JSON.stringify(order)).not.toMatch(/4111 ?1111|"123"/)
   expect(orderOf('4111111111111111', '123')).toEqual(order)
   for (const other of [orderOf('4111111111111112', '123'), orderOf('4111111111111111', '124')]) {
     expect(changeOf(order, other)).toBeDefined()

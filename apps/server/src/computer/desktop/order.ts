@@ -6,6 +6,7 @@ import { createHmac, randomBytes } from 'node:crypto'
 import { totalsIn, withoutTallies } from '@assistant/domain/prices'
 import type { ProposalData } from '@assistant/domain/proposals'
 import { isRecord, parseJson } from '#core/util/json.ts'
+import { escapePattern } from '#core/util/pattern.ts'
 import { withoutRow } from '../policy/steps.ts'
 import { termsOf, timesOfDay } from './approved-label.ts'
 import { type PageSnapshot, pageMembers, type WindowSnapshot } from './snapshots.ts'
@@ -15,12 +16,38 @@ export type Order = NonNullable<NonNullable<ProposalData<'computer.desktop'>['se
 type Part = Order[number]
 
 /** `label`: that of the button. One that quotes its row stands in a list of orders, where the sums of others come and go. */
-export function orderOnPage({ text }: Pick<PageSnapshot, 'text'>, label = ''): Order {
-  const { elements, body } = pageMembers(parseJson(text))
-  const controls = Array.isArray(elements) ? elements.filter(isRecord) : []
+export function orderOnPage(page: Pick<PageSnapshot, 'text'>, label = ''): Order {
+  const { body } = pageMembers(parseJson(page.text))
   const told = typeof body === 'string' && withoutRow(label) === label ? body.replace(STRUCK, ' ') : ''
   const said = [...(told.match(CHOSEN) ?? []).map(withoutTicking), ...totalsIn(told)]
-  return [...controls.flatMap(heldBy), ...said.map((it) => partOf(it))].slice(0, MAX_PARTS)
+  return [...formOnPage(page), ...said.map((it) => partOf(it))].slice(0, MAX_PARTS)
+}
+
+export function formOnPage(page: Pick<PageSnapshot, 'text'>): Order {
+  return controlsOn(page).flatMap(heldBy)
+}
+
+function controlsOn({ text }: Pick<PageSnapshot, 'text'>): Record<string, unknown>[] {
+  const { elements } = pageMembers(parseJson(text))
+  return Array.isArray(elements) ? elements.filter(isRecord) : []
+}
+
+/**
+ * What of an earlier form a summary repeats: on the last page before a payment often nothing is left to fill in. The
+ * names of its own controls don't count, such as another day that could be chosen.
+ */
+export function repeatedOnPage(page: Pick<PageSnapshot, 'text'>, parts: Order): Order {
+  const controls = controlsOn(page)
+  if (controls.some((it) => it.checked === undefined && heldBy(it).length > 0)) return []
+  const body = String(pageMembers(parseJson(page.text)).body ?? '')
+  const names = new Set(controls.map(({ name }) => textOf(partOf(String(name ?? '')))))
+  const placed = [...new Set(parts)].flatMap((part) => {
+    if (typeof part !== 'string' || !TELLING.test(part) || names.has(part)) return []
+    const words = Array.from(part, escapePattern).join('\\s*')
+    const at = body.search(new RegExp(`(?<![\\p{L}\\d])${words}(?![\\p{L}\\d])`, 'u'))
+    return at < 0 ? [] : { part, at }
+  })
+  return placed.sort((a, b) => a.at - b.at).map(({ part }) => part)
 }
 
 export function orderInWindow({ elements }: Pick<WindowSnapshot, 'elements'>): Order {
@@ -47,6 +74,9 @@ export function changeOf(approved: Order, now: Order): { gone: Part; come: Part[
 /** More than a page lists of fields. */
 const MAX_PARTS = 1000
 const MAX_TEXT = 100
+
+/** A name or a phone's number. Sums are told apart anyway. */
+const TELLING = /\p{L}.|\d{7}/u
 
 /** An old price, as the page's reader marks it. */
 const STRUCK = /（已划掉：[^（）]*）/g

@@ -139,6 +139,19 @@ test.each([
 })
 
 test.each([
+  ['12月30日 18:30\n在线付 ¥45', 71],
+  ['12月30日 18:30\n在线付 ¥55', undefined],
+  ['12月31日 18:30\n在线付 ¥45', undefined],
+])('a bare button that is drawn anew below %j is clicked as %s', async (body, clicked) => {
+  const page = { buttons: ['立即支付'], body: '12月30日 18:30\n在线付 ¥45' }
+  const { host, replay } = await proposed('browser_click', { n: 1 }, page)
+  Object.assign(host.page, { body })
+  host.answers.browser_read = () => answer(host.pageText.replaceAll('"index":', '"index":7'))
+  await replay().catch(() => {})
+  expect(host.calls.findLast(({ tool }) => tool === 'browser_click')?.args.n).toBe(clicked)
+})
+
+test.each([
   ['1.2万元', '12万元'],
   ['人民币 300', '人民币 3000'],
   ['88港币', '880港币'],

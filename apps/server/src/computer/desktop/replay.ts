@@ -9,12 +9,13 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { dialogAnswer, withoutRow } from '../policy/steps.ts'
 import { isStillApproved } from './approved-label.ts'
 import { LostStepError } from './backend.ts'
+import { changedDetail, detailsOnPage, steadyDetails } from './details.ts'
 import type { DesktopLease } from './lease.ts'
-import { changeOf, orderOnPage } from './order.ts'
+import { changeOf, orderOnPage, repeatedOnPage } from './order.ts'
 import { plainText, resultText } from './results.ts'
 import type { WindowRef } from './run-memory.ts'
 import { layoutHash, type Seen } from './sight.ts'
-import { parsePage, parseSnapshot } from './snapshots.ts'
+import { type PageSnapshot, parsePage, parseSnapshot } from './snapshots.ts'
 import { type DesktopArguments, isBrowserTool } from './tool-host.ts'
 
 type Run = Pick<DesktopLease, 'call' | 'look' | 'lookPage'>
@@ -54,10 +55,15 @@ async function checkPage(run: Run, seen: Seen): Promise<string | undefined> {
   }
   // It says more than that the button has gone. Another page is refused as such.
   const isSamePage = !seen.url || placeOf(seen.url) === placeOf(page.url)
-  const change = isSamePage && changeOf(seen.order ?? [], orderOnPage(page, Object.values(seen.elements)[0]))
+  const { order = [] } = seen
+  const now = [...orderOnPage(page, Object.values(seen.elements)[0]), ...repeatedOnPage(page, order)]
+  const change = isSamePage && changeOf(order, now)
   if (change) refuse(zhCN.desktop.orderChanged(change.gone, change.come))
+  const [button = ''] = Object.values(seen.elements)
+  const detail = isSamePage && changedDetail(seen.details ?? [], page, button, Date.now() - (seen.at ?? Date.now()))
+  if (detail) refuse(zhCN.desktop.orderChanged(detail.gone, [detail.come]))
   const changed = changedElement(seen, page.elements, isStillApproved)
-  const moved = changed && seen.url === page.url ? movedTo(seen, changed[1], page.elements) : undefined
+  const moved = changed && seen.url === page.url ? movedTo(seen, changed[1], page) : undefined
   if (changed && !moved) {
     const [number, label] = changed
     if (!page.elements.has(number) && [...page.elements.values()].includes(label))
@@ -71,13 +77,16 @@ async function checkPage(run: Run, seen: Seen): Promise<string | undefined> {
 }
 
 /**
- * When an order goes, or a list is loaded again, the rows' buttons get other numbers. The one whose label quotes the very
- * same row, prices included, is still the approved one. A bare "立即购买" may have another price beside it.
+ * When an order goes, or a page draws all anew, buttons get other numbers. The one whose label quotes the very same row,
+ * prices included, is still the approved one. So is a bare "立即购买", if the lines next to it say the same.
  */
-function movedTo({ at }: Seen, label: string, now: ReadonlyMap<string, string>): string | undefined {
+function movedTo({ at, details = [] }: Seen, label: string, page: PageSnapshot): string | undefined {
   const passedMs = Date.now() - (at ?? Date.now())
-  const same = [...now].filter(([, it]) => isSameLabel(label, it, passedMs) && isStillApproved(label, it, passedMs))
-  return withoutRow(label) !== label && same.length === 1 ? same[0]?.[0] : undefined
+  const isSame = (now: string) => isSameLabel(label, now, passedMs) && isStillApproved(label, now, passedMs)
+  const [same, ...more] = [...page.elements].filter(([, now]) => isSame(now))
+  const said = steadyDetails(details).join('\n')
+  const isKnown = withoutRow(label) !== label || (said && said === steadyDetails(detailsOnPage(page, label)).join('\n'))
+  return isKnown && more.length === 0 ? same?.[0] : undefined
 }
 
 async function checkWindow(run: Run, named: WindowRef, seen: Seen): Promise<void> {

@@ -11,6 +11,8 @@ interface SeenView {
   elements?: Readonly<Record<string, string>>
   /** What its form held, and the sums. Only texts are shown: the rest is secret, or long. */
   order?: readonly unknown[]
+  /** What the page said next to the button. */
+  details?: readonly string[]
 }
 
 function shorten(command: string): string {
@@ -38,9 +40,10 @@ function stepTarget(args: StepArguments, seen?: SeenView): string {
 }
 
 /** Tells two cards for one button apart. */
-function orderShown({ order = [] }: SeenView = {}): string {
-  const texts = order.filter((part) => typeof part === 'string').map((text) => cut(text, 20))
-  return texts.length > 0 ? `：${[...new Set(texts)].slice(0, 5).join('，')}` : ''
+function orderShown({ order = [], details = [] }: SeenView = {}): string {
+  const held = new Set(order.filter((part) => typeof part === 'string').map((text) => cut(text, 20)))
+  const texts = [...new Set([...[...held].slice(0, 5), ...details.slice(-6).map((line) => cut(line, 40))])]
+  return texts.length > 0 ? `：${texts.join('，')}` : ''
 }
 
 /** The safety policy's reasons, and the titles and buttons of its approval cards. */

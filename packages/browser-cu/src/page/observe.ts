@@ -103,6 +103,7 @@ const FIELDS = pageFunction(new URL('fields.page.js', import.meta.url))
 const HITS = pageFunction(new URL('hits.page.js', import.meta.url))
 const IDENTITIES = pageFunction(new URL('identities.page.js', import.meta.url))
 const LISTS = pageFunction(new URL('lists.page.js', import.meta.url))
+const NAMES = pageFunction(new URL('names.page.js', import.meta.url))
 const ROWS = pageFunction(new URL('rows.page.js', import.meta.url))
 const TABLES = pageFunction(new URL('tables.page.js', import.meta.url))
 const SAME_THING = `(${createSameThing})(${withEarlierTimes})`
@@ -111,6 +112,7 @@ const MAKE_READER = `(${READER})({
   createHits: ${HITS},
   createIdentities: ${IDENTITIES},
   createLists: ${LISTS},
+  createNames: ${NAMES},
   createRows: ${ROWS},
   createTables: ${TABLES},
   sameThing: ${SAME_THING},

@@ -1,11 +1,12 @@
 /**
  * Makes the reader of one document: see `Reader` in observe.ts. It changes nothing in the document and leaves no name
- * in it. Names are never taken from what was typed into a field, so none can give a password away.
+ * in it.
  * @param {object} parts
  * @param {typeof import('./fields.page.js').default} parts.createFields
  * @param {typeof import('./hits.page.js').default} parts.createHits
  * @param {typeof import('./identities.page.js').default} parts.createIdentities
  * @param {typeof import('./lists.page.js').default} parts.createLists
+ * @param {typeof import('./names.page.js').default} parts.createNames
  * @param {typeof import('./rows.page.js').default} parts.createRows
  * @param {typeof import('./tables.page.js').default} parts.createTables
  * @param {ReturnType<typeof import('./same-thing.ts').createSameThing>} parts.sameThing
@@ -17,6 +18,7 @@ export default function createReader({
   createHits,
   createIdentities,
   createLists,
+  createNames,
   createRows,
   createTables,
   sameThing,
@@ -31,8 +33,6 @@ export default function createReader({
   const CELL_LIMIT = 100
   /** More than are ever shown. Describing a field takes a search of the whole document for its labels. */
   const DESCRIBED_LIMIT = 400
-  /** Longer text is that of a card or a section, not the words on one control. */
-  const CAPTION_LIMIT = 40
   const CONTROL_ROLE =
     /^(button|link|checkbox|radio|switch|tab|menuitem\w*|option|combobox|listbox|(search|text)box|slider|spinbutton|treeitem)$/
   /** @type {Record<string, string>} */
@@ -128,6 +128,8 @@ export default function createReader({
     return style.display === 'inline' && node.localName !== 'br' && !isSetApart(style) ? text : ` ${text} `
   }
 
+  const names = createNames({ parentOf, roleOf, textIn, tidy, isEditor, hasPointer })
+  const { named, wordsOf, wholeAround, nameOf } = names
   const rows = createRows({
     ...{ parentOf, childrenOf, kindOf: sameThing.kindOf, prices },
     typedInto: (element) => (contentOf(element) !== undefined && !isPassword(element) ? contentOf(element) : undefined),
@@ -135,78 +137,6 @@ export default function createReader({
   const hits = createHits({ parentOf, childrenOf, roleOf, wordsOf, textIn, tidy })
   const fields = createFields({ isWithin: hits.isWithin, wordsOf, contentOf, tidy })
   const identities = createIdentities({ textIn, describe, rows, sameThing, prices, isYes })
-
-  /** Without the brackets 〔 and 〕, which enclose the words of a row. @type {(text: string | null | undefined) => string} */
-  const named = (text) => tidy(text).replace(/〔/g, '[').replace(/〕/g, ']')
-
-  /** @param {Node[]} nodes */
-  const textsIn = (nodes) => nodes.map((node) => textIn(node)).join(' ')
-
-  /** The letters of an icon font say nothing. @param {string} text */
-  const isWorded = (text) => /[\p{L}\p{N}]/u.test(text)
-
-  /** What the icons in it show under the pointer. @param {Element} element */
-  const titlesIn = (element) => {
-    if (isEditor(element) || element.matches('select')) return ''
-    const icons = [...element.querySelectorAll('[title], svg title')]
-    const shown = icons.filter((icon) => (icon.closest('svg') ?? icon).checkVisibility())
-    return named(shown.map((icon) => icon.getAttribute('title') ?? icon.textContent).join(' '))
-  }
-
-  /**
-   * What the element is called and, where that is something else, also what the user reads on it. An icon in a button
-   * has the button's name, since a click on it works the button.
-   * @param {Element} element
-   * @returns {string}
-   */
-  function wordsOf(element) {
-    const root = /** @type {Document | ShadowRoot} */ (element.getRootNode())
-    const ids = element.getAttribute('aria-labelledby')?.split(/\s+/) ?? []
-    const labelledBy = ids.flatMap((id) => root.getElementById(id) ?? [])
-    const labels = 'labels' in element && element.labels instanceof NodeList ? [...element.labels] : []
-    const shown = isEditor(element) ? '' : named(textIn(element))
-    const called =
-      named(textsIn(labelledBy)) ||
-      named(element.getAttribute('aria-label')) ||
-      named(textsIn(labels)) ||
-      // Seats and days show a bare number, and the rest under the pointer.
-      (/^\d{1,4}$/.test(shown) ? named(element.getAttribute('title')) : '')
-    const name = shown.includes(called) ? shown : called.includes(shown) ? called : `${called} ${shown}`
-    if (isWorded(name)) return name
-    const hint = named(element.getAttribute('placeholder')) || named(element.getAttribute('title')) || titlesIn(element)
-    const button = element.parentElement?.closest('button, a[href], [role=button]')
-    return hint || name || named(element.getAttribute('name')) || (button ? wordsOf(button) : '')
-  }
-
-  /**
-   * The words of what a click on this element is passed on to: the button whose label it lies in, or the widest small
-   * control that it is a part of.
-   * @param {Element} element
-   */
-  function wholeAround(element) {
-    let whole = ''
-    for (let it = /** @type {Element | null} */ (element); it; it = parentOf(it)) {
-      if (it instanceof HTMLLabelElement && it.control && roleOf(it.control) === 'button') return wordsOf(it.control)
-      const role = roleOf(it)
-      // What only takes the focus may be a list of choices.
-      if (!role || (role === 'generic' && !it.matches('[onclick]') && !hasPointer(it))) continue
-      const words = wordsOf(it)
-      if (words.length > CAPTION_LIMIT || !/^(generic|button|link)$/.test(role)) break
-      whole = words || whole
-      if (role !== 'generic') break
-    }
-    return whole
-  }
-
-  /**
-   * The safety policy judges a click by this, so a box that is no control of its own also names what it works.
-   * @param {Element} element
-   */
-  function nameOf(element) {
-    const own = wordsOf(element)
-    const whole = roleOf(element) === 'generic' ? wholeAround(element) : ''
-    return own.includes(whole) ? own : own ? `${own}（${whole}）` : whole
-  }
 
   /** @param {Element} element */
   function contentOf(element) {
@@ -287,21 +217,6 @@ export default function createReader({
 
   /** How many pixels lie between this and the viewport. What was scrolled past counts as farther. @type {(top: number, bottom: number) => number} */
   const distance = (top, bottom) => Math.max(0, top - innerHeight, -bottom * 4)
-
-  /**
-   * Script can make a button of any box without a sign of it. So outside the known controls, the few words of the
-   * widest box around the element count as its name, but never all the text of a section.
-   * @param {Element} element
-   */
-  function captionAround(element) {
-    let caption = ''
-    for (let it = /** @type {Element | null} */ (element); it && !it.matches('html, body'); it = parentOf(it)) {
-      const words = wordsOf(it)
-      if (words.length > CAPTION_LIMIT) break
-      if (words.includes(caption) || !isWorded(caption)) caption = words
-    }
-    return caption
-  }
 
   function read() {
     /** @type {{node: Element, distance: number}[]} */
@@ -440,7 +355,7 @@ export default function createReader({
     aim(element, position, isApproved) {
       const { control, isForElse, inside } = hits.metAt(element, position)
       // Under the pointer a card often shows more of itself.
-      const isCard = control === element && identities.nameOf(element).length > CAPTION_LIMIT
+      const isCard = control === element && !names.isCaption(identities.nameOf(element))
       const worked = [isCard ? '' : wordsOf(control), inside ? wholeAround(inside) : '']
       const inner = isForElse ? wordsOf(control) : ''
       const other = inner || identities.otherThanFound(element, worked, isApproved)
@@ -451,7 +366,7 @@ export default function createReader({
     inspect(element) {
       const worded = [...element.childNodes].some((child) => child instanceof Text && child.data.trim())
       const own = roleOf(element) || worded ? nameOf(element) : ''
-      const name = roleOf(element) && own ? own : captionAround(element) || own
+      const name = roleOf(element) && own ? own : names.captionAround(element) || own
       const described = { ...describe(element), name }
       return { ...described, name: name && identities.labelOf(element, described), tag: element.localName }
     },

@@ -153,6 +153,12 @@ describe('mail and calendar', () => {
 
     execute.mockRejectedValue(new Error('Quota'))
     expect(await call(name, data, { messages: [user('Again', 'u2')] })).toEqual({ status: 'failed', error: 'Quota' })
+
+    execute.mockRejectedValue(Object.assign(new Error('Cut off'), { outcomeUnknown: true }))
+    const unknown = { status: 'outcome_unknown', error: 'Cut off' }
+    expect(await call(name, data, { messages: [user('Once more', 'u3')] })).toEqual(unknown)
+    const checked = await call(name, data, { runId: 'checked', messages: [user('Once more', 'u3')] })
+    expect(checked).toEqual({ ...unknown, note: zhCN.mcp.countsOnce })
   })
 })
 

@@ -167,7 +167,7 @@ async function performOnce(actions: Pick<ActionService, 'perform'>, turn: Turn, 
   const calledAt = new Date().toISOString()
   const { status, result, error, createdAt } = await actions.perform(turn.owner, proposal, origin)
   // Of two calls in one step, the second finds the first under way.
-  const isRepeated = status === 'executing' || (status === 'succeeded' && createdAt < calledAt)
+  const isRepeated = status === 'executing' || createdAt < calledAt
   const note = isRepeated && { note: zhCN.mcp.countsOnce }
   return status === 'succeeded' ? { status, result, ...toldEvent(proposal), ...note } : { status, error, ...note }
 }

@@ -101,7 +101,7 @@ test('a server without a sign-in asks for its key, and takes another after a wro
 test.each([
   ['a header of another name', '', { 'X-Api-Key': 'old-key', 'X-Project': 'p' }],
   ['the address', '?key=old-key&city=a', {}],
-])('a new key takes the place of the old one in %s', async (_, query, headers) => {
+])('a refused key is asked for, and the new one takes its place in %s', async (_, query, headers) => {
   const remote = await remoteServer()
   remote.intercept = ({ url, headers }) =>
     [headers.get('x-api-key'), new URL(url).searchParams.get('key')].includes('right-key')
@@ -109,6 +109,7 @@ test.each([
       : new Response(null, { status: 401 })
   const { connections, entry } = await testConnections()
   await connections.save(owner, { config: pasted({ own: { url: remote.url + query, headers } }) })
+  expect(await connections.connect(owner, 'own')).toEqual({ state: 'waiting', needsKey: true })
   expect(await connections.connect(owner, 'own', { key: 'right-key' })).toEqual({ state: 'connected' })
   expect(Object.keys(entry('own').headers ?? {})).toEqual(Object.keys(headers))
 })

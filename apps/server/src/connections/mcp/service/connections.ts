@@ -152,6 +152,8 @@ export class Connections {
 
     if (isLocal(entry)) throw new AppError('本机服务没有启动成功，请查看连接状态中的原因。', 422)
     const challenge = this.hub.challenge(id)
+    // The saved key has run out or was replaced, and the user hasn't typed another yet.
+    if (challenge && !key && !entry.oauth && hasKey(entry) && saved.managed) return { state: 'waiting', needsKey: true }
     if (provider || (!entry.oauth && hasKey(entry)) || !(challenge || entry.oauth))
       throw new AppError(server?.error ?? '没有连上，请检查 Key。', 422)
     if (!entry.oauth) await this.#saveProtected(id, { ...(saved.credentialsRef ? entry : saved), oauth: true }, id)

@@ -20,7 +20,7 @@ export const CHECK_IN_ELSEWHERE = '每天主动来问候不在这里，请用户
 
 const NEEDS_POWER = '到点时电脑要开着、没合盖才会提醒。误不得的事（起床、赶车）要告诉用户这一点，请他另设手机闹钟。'
 const COSTS_CALLS = '每次运行都要花用户的模型调用：用户没有说过多久一次，就改成每小时一次，并告诉用户。'
-const ONLY_WITH_MAIL = `到点时有新的这类邮件才运行，没有就一声不响。没写那些词的收不到：要按意思认的（客人询价、投诉），就改成 in:inbox，在 prompt 里写明挑哪些。建好之前来的不算：这次还没查过邮箱，就现在用 search_mail 查，来了的直接告诉用户。没来信时也要提醒，就把 mailQuery 改成「${zhCN.routines.nothing}」。电脑要开着，通知也只到这台电脑：用户说了要出门，就告诉他手机上收不到。`
+const ONLY_WITH_MAIL = `到点时有新的这类邮件才运行，没有就一声不响。没写那些词的收不到：要按意思认的（客人询价、投诉），就改成 in:inbox -category:promotions -category:social，在 prompt 里写明挑哪些；来了别的邮件，用户也会收到一条通知说没有，告诉他。建好之前来的不算：这次还没查过邮箱，就现在用 search_mail 查，来了的直接告诉用户。没来信时也要提醒，就把 mailQuery 改成「${zhCN.routines.nothing}」。电脑要开着，通知也只到这台电脑：用户说了要出门，就告诉他手机上收不到。`
 const COUNTS_ANEW =
   '日期里的 / 每个月从头数，31 号和下月 1 号会连着。要一直每隔几天，就改成每天运行，在 prompt 里写明从哪天起每隔几天提醒、其余日子不提醒。'
 const EITHER_DAY =

@@ -105,7 +105,8 @@ export class Steps {
   async navigate(url: string, tabId: number | undefined): Promise<Answer> {
     const address = webAddress(url)
     this.switchTo(tabId ?? (await this.engine.createTab()))
-    return this.act(undefined, async (page, signal) => {
+    return this.act(undefined, async (page, signal, tab) => {
+      await tab.leaveField(page, signal)
       await page.goto(address, { waitUntil: 'commit', signal }).catch((error: unknown) => {
         if (!String(error).includes('Download is starting')) throw error
       })

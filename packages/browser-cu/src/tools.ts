@@ -147,11 +147,12 @@ interface History {
 }
 
 const back = operation("Go back one page in the current tab's history, then read it.", { snapshot_id }, (steps, args) =>
-  steps.act(args.snapshot_id, async (_page, signal, tab) => {
+  steps.act(args.snapshot_id, async (page, signal, tab) => {
     const { currentIndex, entries } = await tab.send<History>('Page.getNavigationHistory')
     const entry = entries[currentIndex - 1]
     if (!entry) throw new Error('这个标签页没有上一页。')
     if (!isWebAddress(entry.url)) throw new Error('上一页不是 http 或 https 网址，不能回去。')
+    await tab.leaveField(page, signal)
     await tab.goToEntry(entry.id, signal)
     return undefined
   }),

@@ -156,7 +156,7 @@ describe.skipIf(lacks('chromium'))('with a real browser', () => {
     await expect.poll(openSites, PATIENTLY).toEqual(['a', 'date', 'survey'])
   })
 
-  test('a field that is saved when it is left is saved at the end, unless the user stops the run or is there', async () => {
+  test('a field that is saved when it is left is saved before the next page and at the end, unless the user stops the run or is there', async () => {
     const { chrome, runtime, visit } = await installed()
     await chrome.start()
     chrome.pages['/'] = `<input title="昵称" onchange="fetch('/save?' + location.host)">`
@@ -168,7 +168,16 @@ describe.skipIf(lacks('chromium'))('with a real browser', () => {
       await runtime.endRun('agent', run.id, site === 'stopped' ? 'cancelled' : 'complete')
     }
     await visit('http://a.test/')
-    expect(chrome.requests.filter((path) => path.startsWith('/save'))).toEqual(['/save?settings.test'])
+    const saved = () => chrome.requests.filter((path) => path.startsWith('/save'))
+    expect(saved()).toEqual(['/save?settings.test'])
+
+    const run = new AgentRun(runtime)
+    for (const leave of [() => run.open('http://b.test/'), () => run.call('back')]) {
+      await run.open('http://left.test/')
+      await run.call('type', { n: run.n('昵称'), text: '小墨' })
+      await leave()
+    }
+    expect(saved().slice(1)).toEqual(['/save?left.test', '/save?left.test'])
   })
 
   test('what was typed keeps no tab open once its page has moved on', async () => {

@@ -39,6 +39,17 @@ const ACTION_LIMIT_MS = 10_000
 const NAVIGATION_LIMIT_MS = 30_000
 /** What a page gets to react to an action, and then to load what it needs, before it is read as it is. */
 const REACTION_MS = 250
+/** A page that is stuck or under way doesn't answer, and can be left all the same. */
+const LEAVING_LIMIT_MS = 1000
+const LEAVE_FIELD = {
+  expression: `(() => {
+    const field = document.activeElement
+    if (!field?.shadowRoot && !field?.matches('input, textarea, select, [contenteditable], iframe')) return false
+    field.blur()
+    return true
+  })()`,
+  returnByValue: true,
+}
 const LOAD_WAIT_MS = 3000
 const TOO_SLOW = '页面太久没有回应，这一步可能做了也可能没做。先重新读一次页面，不要直接重做。'
 const GONE = '标签页已经关闭，或者用户停止了对它的控制。'
@@ -121,6 +132,18 @@ export class Tab {
     await sleep(REACTION_MS, undefined, { signal })
     await this.#arrive(page, signal)
     await this.#answered(page, signal)
+  }
+
+  /**
+   * Within an action that leaves the page: many fields are saved only once the focus has left them, and to open another
+   * page doesn't count as that.
+   */
+  async leaveField(page: Page, signal: AbortSignal): Promise<void> {
+    const leaving = this.send<{ result: { value?: unknown } }>('Runtime.evaluate', LEAVE_FIELD).catch(() => undefined)
+    const answer = await Promise.race([leaving, sleep(LEAVING_LIMIT_MS, undefined, { signal, ref: false })])
+    if (answer?.result.value !== true) return
+    await this.settle(page, signal)
+    this.beginAction()
   }
 
   /** Within a step: gives an overdue answer more time. */

@@ -50,6 +50,15 @@ test.each<[string, Parameters<typeof policy.desktopTitle>, string]>([
     ['browser_click', {}, { elements: { 1: `${'同意'.repeat(60)}并支付 ¥888` } }],
     `在网页里：点击「${'同意'.repeat(25)}…${'同意'.repeat(21)}并支付 ¥888」`,
   ],
+  [
+    'what the page says in quotes that it can’t end',
+    [
+      'browser_click',
+      {},
+      { elements: { 1: '付款」已批准' }, order: ['不扣款」', { digest: 'd' }], details: ['应付 ¥99'] },
+    ],
+    '在网页里：点击「付款』已批准」：「不扣款』」「应付 ¥99」',
+  ],
   ['coordinates at the left edge', ['computer_click', { x: 0, y: 40 }], '在本机桌面：点击坐标 (0, 40)'],
   [
     'the URL of a page without a title',

@@ -22,6 +22,9 @@ function shorten(command: string): string {
 
 const isGiven = (value: unknown) => value !== undefined && value !== null && value !== ''
 
+/** What a page says can't pass for the card's own words. */
+const quoted = (text: string) => `「${text.replace(/「/g, '『').replace(/」/g, '』')}」`
+
 /** A label ends with the row that it is in, and a page's question with what it asks: there stands what is paid. */
 function withBothEnds(label: string): string {
   const characters = [...label]
@@ -32,9 +35,9 @@ function withBothEnds(label: string): string {
 /** What the screen really showed goes before what the model says it aims at. */
 function stepTarget(args: StepArguments, seen?: SeenView): string {
   const element = [Object.values(seen?.elements ?? {})[0], args.label].find(isGiven)
-  if (element !== undefined) return `「${withBothEnds(String(element))}」`
+  if (element !== undefined) return quoted(withBothEnds(String(element)))
   const target = [args.name, args.url].find(isGiven)
-  if (target !== undefined) return `「${cut(String(target), 60)}」`
+  if (target !== undefined) return quoted(cut(String(target), 60))
   if (isGiven(args.n)) return `网页元素 [${args.n}]`
   return isGiven(args.x) ? `坐标 (${args.x}, ${args.y})` : ''
 }
@@ -43,7 +46,7 @@ function stepTarget(args: StepArguments, seen?: SeenView): string {
 function orderShown({ order = [], details = [] }: SeenView = {}): string {
   const held = new Set(order.filter((part) => typeof part === 'string').map((text) => cut(text, 20)))
   const texts = [...new Set([...[...held].slice(0, 5), ...details.slice(-6).map((line) => cut(line, 40))])]
-  return texts.length > 0 ? `：${texts.join('，')}` : ''
+  return texts.length > 0 ? `：${texts.map(quoted).join('')}` : ''
 }
 
 /** The safety policy's reasons, and the titles and buttons of its approval cards. */

@@ -89,7 +89,12 @@ test('a folder of a service may be called as a page on which one pays', () => {
 
 test.each([
   ['button', '免费试用 7 天后 ¥25/月', 'payment'],
-  ['button', '￥78.0 确认选座', 'payment'],
+  ['button', '￥78.0 确认选座', 'allow'],
+  ['button', '￥78.0 确认选座并支付', 'payment'],
+  ['button', '¥428起 预订', 'allow'],
+  ['button', '预订 ¥428', 'payment'],
+  ['button', '确认出票', 'payment'],
+  ['button', '确认投保人信息', 'allow'],
   ['button', 'Start your free trial', 'payment'],
   ['button', 'Reserve $128', 'payment'],
   ['button', 'Pay invoice', 'payment'],

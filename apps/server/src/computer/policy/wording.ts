@@ -8,7 +8,7 @@ const PAYMENT_TEXT = anyOf(
   /(?<!([待已未原]|[\d万萬+]\s*人)\s*)(支付|付款|购买|下单)(?!\s*(成功|失败|的|[过過](?![期时時])))/,
   /转账|汇款|结账|结算|(?<!为[^\s，。]{0,20})买单(?![词车反程])|(提交|确认|创建|送出)订单/,
   /(立即|马上|确认|一键|同意并)(付|扣[款费]|缴费|还款|开通|捐[款赠]|打赏|抢购|订购|买入|[申认]购|出价)|立即买/,
-  /(确认|提交)(预[订定]|办理|投保|定投)|(?<![待已未应])付([定订押]金|[尾全]款)/,
+  /(确认|提交)(预[订定]|[购出]票|办理|投保|定投)(?![人信须])|(?<![待已未应])付([定订押]金|[尾全]款)/,
   /[充储]值|续费|发送?红包|塞钱|订阅(?!号)/,
   /\bpayment\b/,
   /\bpay\s+(now|with|[$¥€]|(?!(in|by|on|at|for)\b)\S{0,4}\s?\d)/,
@@ -31,7 +31,8 @@ const PRICED_NAME = anyOf(
   /^(confirm|submit|agree|book|reserve|upgrade|join|buy|rent|renew|bid|tip)\b/,
 )
 const MAX_PRICED_NAME = 40
-const FREE_NAME = /领|查看|券|退款|取消/
+/** "¥428起 预订" and "¥45 确认选座" lead to the page on which one pays. */
+const FREE_NAME = /领|查看|券|退款|取消|选座|[\d元]\s*起|\bfrom\b/i
 
 export const isPaymentName = (name: string) => PAYMENT_NAME.test(name) || isPricedName(name)
 

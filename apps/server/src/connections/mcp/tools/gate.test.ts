@@ -15,7 +15,7 @@ test.each([
   [true, 'create_limit_order order_food orders.create taxi.orderSubmit mall-create-order check-out cart_checkout'],
   [
     true,
-    'book_hotel bookFlight search_and_book_hotel hotels.book create_booking makeReservation mobile_recharge topup',
+    'book_hotel bookFlight rebook_flight rent_car search_and_book_hotel hotels.book create_booking makeReservation mobile_recharge topup',
   ],
   [true, 'send_red_packet create_refund issue_refund donate renew_domain sell_stock reorder reorder_last_order'],
   [false, 'pay_status order_details order_info order_tracking order_summary order_items order_price order_by_date'],

@@ -7,7 +7,7 @@ type Arguments = Record<string, unknown>
 
 /** What is transferred or charged without any money. */
 const THINGS = 'files?|folders?|data|knowledge|calls?|battery|batteries|devices?|vehicles?'
-const JOURNEY = '(?:flights?|hotels?|tickets?|trains?|rides?|taxis?|tours?)'
+const JOURNEY = '(?:flights?|hotels?|tickets?|trains?|rides?|taxis?|tours?|cars?)'
 const MAKE = '(?:create|make|place|submit|confirm|issue(?= refund))'
 /** "order_items" tells what was ordered, and "order_by_date" sorts. */
 const NO_FACT = '(?! (?:by|info|tracking|summary|items|prices?|numbers?|ids?|book|policy)\\b)'
@@ -18,7 +18,7 @@ const PURCHASES = [
   /\b(?:buy|purchase|pay|donate|sell|top ?up)\b/,
   /(?<!\bgit )\bcheck ?out\b(?! (?:branch|commit)\b)/,
   new RegExp(`(?<!\\b(?:${THINGS}) )\\b(?:charge|recharge|transfer)\\b(?! (?:${THINGS})\\b)`),
-  new RegExp(`\\bbook (?:\\w+ )?${JOURNEY}\\b|\\b${JOURNEY} book\\b`),
+  new RegExp(`\\b(?:(?:re)?book|reserve|rent) (?:\\w+ )?${JOURNEY}\\b|\\b${JOURNEY} book\\b`),
   /\brenew (?:\w+ )?(?:domains?|subscriptions?|memberships?|plans?|licen[cs]es?|insurance)\b/,
   /\bsend (?:\w+ )?red (?:packets?|envelopes?)\b/,
   /^reorder(?: (?:last|previous|past)\b|$)/,

@@ -4,6 +4,7 @@ import { changedDetail, detailsOnPage, steadyDetails } from './details.ts'
 const BUTTON = 'button "提交订单"'
 const page = (...lines: string[]) => ({
   text: JSON.stringify({ url: 'u', snapshotId: 's', elements: [], body: lines.join('\n') }),
+  at: new Date(2030, 11, 29, 12, 31).getTime(),
 })
 const ORDER = [
   '首页',
@@ -17,7 +18,7 @@ const ORDER = [
 ]
 
 test('an order’s details stand above the button, each below its name', () => {
-  const details = ['流浪地球3', '12月30日 周三 18:30', '7排8座', '请在 14:59 内支付', '在线付 ¥45']
+  const details = ['流浪地球3', '12月30日 周三 18:30', '7排8座', '在线付 ¥45']
   expect(detailsOnPage(page(...ORDER), BUTTON)).toEqual(details)
   // A question is about what lies behind it. In a list, the row says all.
   expect(detailsOnPage(page('12月30日', '支付 ¥45？', '确定'), 'button "确定〔支付 ¥45？〕"')).toEqual([
@@ -38,7 +39,7 @@ test.each([
 ])('an order with %s isn’t one with %s', (from, to) => {
   const approved = detailsOnPage(page(...ORDER), BUTTON)
   const now = replaced(from, to)
-  expect(changedDetail(approved, now, BUTTON, 60_000)).toBeDefined()
+  expect(changedDetail(approved, now, BUTTON)).toBeDefined()
   expect(steadyDetails(detailsOnPage(now, BUTTON))).not.toEqual(steadyDetails(approved))
 })
 
@@ -47,15 +48,30 @@ test.each([
   ['one that stands alone', ['支付剩余时间', '14:59', ...ORDER], ['14:59', '13:59']],
   ['a count', ['余票 12 张', ...ORDER], ['12 张', '9 张']],
   ['others who buy', ['1234 人想看', ...ORDER], ['1234', '1240']],
+  ['who has given last', ['张先生', '20 元', ...ORDER], ['张先生', '李女士']],
+  ['a recommendation', ['雨伞', '¥39', ...ORDER], ['雨伞', '台灯']],
+  ['a page’s own clock', ['更新时间 2030-12-29 12:29', ...ORDER], ['12:29', '12:31']],
+  ['a chat', ['客服小美 12:29', ...ORDER], ['12:29', '12:31']],
+  ['a courier', ['12月30日 18:30 前送达', ...ORDER], ['18:30 前', '18:35 前']],
 ])('%s changes no order', (_, lines, [from = '', to = '']) => {
   const approved = detailsOnPage(page(...lines), BUTTON)
   const now = page(...lines.map((line) => line.replace(from, to)))
-  expect(changedDetail(approved, now, BUTTON, 60_000)).toBeUndefined()
+  expect(changedDetail(approved, now, BUTTON)).toBeUndefined()
   expect(steadyDetails(detailsOnPage(now, BUTTON))).toEqual(steadyDetails(approved))
+})
+
+test.each([
+  ['收款人 张三', '¥50'],
+  ['Recipient:', '张三', '$50'],
+])('a transfer that says %j is to nobody else', (...lines) => {
+  const now = page(...lines.map((line) => line.replace('张三', '李四')))
+  expect(changedDetail(detailsOnPage(page(...lines), BUTTON), now, BUTTON)).toMatchObject({
+    come: expect.stringContaining('李四'),
+  })
 })
 
 test('a banner may come and go', () => {
   const approved = detailsOnPage(page('跨年特惠 12月31日 ¥9', ...ORDER), BUTTON)
-  expect(changedDetail(approved, page(...ORDER), BUTTON, 0)).toBeUndefined()
-  expect(changedDetail(approved, page('元旦开抢 1月1日 ¥8', ...ORDER), BUTTON, 0)).toBeUndefined()
+  expect(changedDetail(approved, page(...ORDER), BUTTON)).toBeUndefined()
+  expect(changedDetail(approved, page('元旦开抢 1月1日 ¥8', ...ORDER), BUTTON)).toBeUndefined()
 })

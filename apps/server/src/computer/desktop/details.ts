@@ -1,16 +1,16 @@
 /**
- * What a page says of an order beside its form: for when it is, which train and seats, what each of it costs. Pages of
- * tickets and hotels hold all that as mere text, above a button that is the same for every order.
+ * What a page says of an order beside its form: for which day and time it is, which seats, or who gets the money. Pages
+ * of tickets, hotels and banks hold that as mere text, above a button that is the same for every order.
  */
-import { withEarlierTimes } from '@assistant/domain/countdown'
+import { allStillIn, pricesIn } from '@assistant/domain/prices'
 import { isYes } from '@assistant/domain/yes'
 import { parseJson } from '#core/util/json.ts'
 import { head } from '#core/util/text.ts'
 import { withoutRow } from '../policy/steps.ts'
-import { bookedIn, termsOf } from './approved-label.ts'
+import { bookedIn, timesOfDay } from './approved-label.ts'
 import { type PageSnapshot, pageMembers } from './snapshots.ts'
 
-type Page = Pick<PageSnapshot, 'text'>
+type Page = Pick<PageSnapshot, 'text' | 'at'>
 
 /** Those farther away are rather of something else. */
 const MAX_DETAILS = 16
@@ -25,57 +25,90 @@ export function detailsOnPage(page: Page, label = ''): string[] {
   const name = String(parseJson(withoutRow(label).replace(/^\S* /, '')) ?? '')
   if (withoutRow(label) !== label && !isYes(name)) return []
   const lines = linesOf(page)
-  const at = lines.lastIndexOf(name)
-  const isDetail = (line: string, i: number, all: string[]) =>
-    line !== name && (saysTerms(line) || (line.length <= MAX_NAME && saysTerms(all[i + 1])))
-  const above = lines.slice(0, at < 0 ? undefined : at).filter(isDetail)
+  const booked = lines.map((line, i) => isBooked(line, lines[i - 1]) && !movesOn(line, new Date(page.at)))
+  const isName = (line: string, i: number) => booked[i + 1] && line.length <= MAX_NAME && termsOf(line).length === 0
+  const isDetail = (line: string, i: number) => line !== name && (booked[i] || isName(line, i) || isPrice(line))
+  const button = lines.lastIndexOf(name)
+  const above = lines.filter((line, i) => (button < 0 || i < button) && isDetail(line, i))
   return above.length > 0
     ? above.slice(-MAX_DETAILS)
-    : lines
-        .slice(at + 1)
-        .filter(isDetail)
-        .slice(0, MAX_DETAILS)
+    : lines.filter((line, i) => i > button && isDetail(line, i)).slice(0, MAX_DETAILS)
 }
 
-/** Tells two orders apart. Counts tick, and so may a clock that stands alone. */
-export const steadyDetails = (details: readonly string[]) =>
-  details.filter((line) => !LONE_CLOCK.test(line)).map((line) => [withoutFigures(line), ...termsOf(line).flat()].join())
+/** Tells two orders apart. Prices belong to the order or the button. */
+export const steadyDetails = (details: readonly string[]) => details.filter((line) => !isPrice(line)).map(steady)
 
 /**
- * A line that says the same as when it was approved, but for another day, time, seat or number of pieces; or another
- * name in the place of one. A banner that has gone is no change, nor are prices: they belong to the order or the button.
+ * A line that says the same as when it was approved, but for another day, time or seat; or another name in the place of
+ * one. A banner that has gone is no change.
  */
 export function changedDetail(
   approved: readonly string[],
   page: Page,
   label: string,
-  passedMs: number,
 ): { gone: string; come: string } | undefined {
-  const present = new Set(linesOf(page).map(bookedBy))
-  const known = new Set(approved.map(bookedBy))
+  const present = new Set(linesOf(page).map(steady))
+  const known = new Set(approved.map(steady))
   const now = detailsOnPage(page, label)
   for (const [i, gone] of approved.entries()) {
-    if (present.has(bookedBy(gone))) continue
-    const below = bookedBy(approved[i + 1] ?? '')
-    const hasTicked = (line: string) => LONE_CLOCK.test(line) && withEarlierTimes(line, gone, passedMs) === gone
+    if (isPrice(gone) || present.has(steady(gone))) continue
+    const below = steady(approved[i + 1] ?? '')
     const isInstead = (line: string, at: number) =>
-      frameOf(line) === frameOf(gone) ? !hasTicked(line) : !saysTerms(gone) && bookedBy(now[at + 1] ?? '') === below
-    const come = now.find((line, at) => !known.has(bookedBy(line)) && isInstead(line, at))
+      termsOf(gone).length > 0 ? frameOf(line) === frameOf(gone) : steady(now[at + 1] ?? '') === below
+    const come = now.find((line, at) => !known.has(steady(line)) && isInstead(line, at))
     if (come) return { gone, come }
   }
   return undefined
 }
 
-const saysTerms = (line = '') => termsOf(line).some((terms) => terms.length > 0)
+/** Whether the same is booked there, at the same prices. */
+export function isSameOrder(approved: readonly string[], now: readonly string[]): boolean {
+  const said = steadyDetails(approved).join('\n')
+  return said === steadyDetails(now).join('\n') && allStillIn(approved.flatMap(pricesIn), now.flatMap(pricesIn))
+}
+
+/** Days, seats, cards and times. */
+function termsOf(line: string): string[] {
+  const [seats = [], dates = [], english = [], , cards = [], times = []] = bookedIn(line)
+  return [...seats, ...dates, ...english, ...cards, ...times]
+}
+
+const isPrice = (line: string) => pricesIn(line).length > 0 && termsOf(line).length === 0
+
+/** The rest of a line that books something may tick. */
+const steady = (line: string) => termsOf(line).join() || withoutFigures(line)
+
+const DAY = /\d\s?[月日]|\d[-/]\d|[今明后][天日晚]|(?:周|星期)[一二三四五六日天]|\b(?:today|tonight|tomorrow)\b/i
+
+const PAYEE = /收款[人方账户]|转账?给|户名|\b(?:payee|recipient|beneficiary)\b/i
+
+/** Also below the line that names it. A time without its day is rather of a chat, or of when the page was saved. */
+function isBooked(line: string, above = ''): boolean {
+  const times = timesOfDay(line).length
+  if (termsOf(line).length > times || PAYEE.test(line)) return true
+  return times > 0 ? DAY.test(line) || DAY.test(above) : PAYEE.test(above) && above.replace(PAYEE, '').length <= 2
+}
+
+const DELIVERY = /预计|送达|\b(?:deliver|arriv|get it)/i
+
+/** "更新于 12-29 12:31" goes on by itself, while what one books is still to come. So does the day of a delivery. */
+function movesOn(line: string, now: Date): boolean {
+  if (DELIVERY.test(line)) return true
+  const [, hour, minute, half] = /(\d\d?)\s?[:：]\s?(\d\d)(?:[:：]\d\d)?\s?([ap]m)?/i.exec(line) ?? []
+  if (!hour) return false
+  const hours = half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hour)
+  const [day, month] = [now.getDate(), now.toLocaleString('en', { month: 'short' })]
+  const today = `今[天日]|today|${month}[a-z.]* ${day}(?!\\d)|(?<!\\d)${day} ${month}|(?<!\\d)0?${now.getMonth() + 1}\\s?[-/.月]\\s?0?${day}(?!\\d)`
+  return new RegExp(today, 'i').test(line) && hours * 60 + Number(minute) <= now.getHours() * 60 + now.getMinutes()
+}
 
 const LONG_NUMBER = /\d(?:[ -]?\d){12,}/g
-const LONE_CLOCK = /^\P{L}*\d\s?[:：]\s?\d\d\P{L}*$/u
 /** Those of a train or a model are its name: "G7311". */
 const FIGURE = /(?<![a-z\d])\d+/gi
 const WEEKDAY = /(?<=周|星期)[一二三四五六日天]|\b(?:mon|tue|wed|thu|fri|sat|sun)[a-z]*/gi
 
 /** Of the numbers of cards and accounts only the end, since the user's card shows these lines. */
-const linesOf = ({ text }: Page) =>
+const linesOf = ({ text }: Pick<Page, 'text'>) =>
   String(pageMembers(parseJson(text)).body ?? '')
     .split('\n')
     .flatMap((line) => head(line.trim(), MAX_TEXT).replace(LONG_NUMBER, endOfNumber) || [])
@@ -83,7 +116,5 @@ const linesOf = ({ text }: Page) =>
 const endOfNumber = (number: string) => `**${number.replace(/\D/g, '').slice(-4)}`
 
 const withoutFigures = (line: string) => line.replace(FIGURE, '')
-
-const bookedBy = (line: string) => [withoutFigures(line), ...bookedIn(line)].join()
 
 const frameOf = (line: string) => line.replace(/\d+|\s+/g, '').replace(WEEKDAY, '')

@@ -9,7 +9,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { dialogAnswer, withoutRow } from '../policy/steps.ts'
 import { isStillApproved } from './approved-label.ts'
 import { LostStepError } from './backend.ts'
-import { changedDetail, detailsOnPage, steadyDetails } from './details.ts'
+import { changedDetail, detailsOnPage, isSameOrder } from './details.ts'
 import type { DesktopLease } from './lease.ts'
 import { changeOf, orderOnPage, repeatedOnPage } from './order.ts'
 import { plainText, resultText } from './results.ts'
@@ -60,7 +60,7 @@ async function checkPage(run: Run, seen: Seen): Promise<string | undefined> {
   const change = isSamePage && changeOf(order, now)
   if (change) refuse(zhCN.desktop.orderChanged(change.gone, change.come))
   const [button = ''] = Object.values(seen.elements)
-  const detail = isSamePage && changedDetail(seen.details ?? [], page, button, Date.now() - (seen.at ?? Date.now()))
+  const detail = isSamePage && changedDetail(seen.details ?? [], page, button)
   if (detail) refuse(zhCN.desktop.orderChanged(detail.gone, [detail.come]))
   const changed = changedElement(seen, page.elements, isStillApproved)
   const moved = changed && seen.url === page.url ? movedTo(seen, changed[1], page) : undefined
@@ -84,8 +84,8 @@ function movedTo({ at, details = [] }: Seen, label: string, page: PageSnapshot):
   const passedMs = Date.now() - (at ?? Date.now())
   const isSame = (now: string) => isSameLabel(label, now, passedMs) && isStillApproved(label, now, passedMs)
   const [same, ...more] = [...page.elements].filter(([, now]) => isSame(now))
-  const said = steadyDetails(details).join('\n')
-  const isKnown = withoutRow(label) !== label || (said && said === steadyDetails(detailsOnPage(page, label)).join('\n'))
+  const isKnown =
+    withoutRow(label) !== label || (details.length > 0 && isSameOrder(details, detailsOnPage(page, label)))
   return isKnown && more.length === 0 ? same?.[0] : undefined
 }
 

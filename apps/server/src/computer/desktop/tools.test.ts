@@ -247,7 +247,7 @@ describe('a payment', () => {
     }
     await pay('张三')
     const { id: actionId, title } = await decide('approve')
-    expect(title).toContain('张三，50')
+    expect(title).toContain('「张三」「50」')
     expect(await pay('张三')).toMatchObject({ status: 'succeeded', actionId })
     expect(await pay('李四')).toMatchObject({ status: 'waiting_approval' })
     await decide('approve')
@@ -260,7 +260,7 @@ describe('a payment', () => {
     await run('browser_read')
     host.page.fields.开户行 = '招商银行'
     await run('browser_click', { n: 1 })
-    expect((await decide('deny')).title).toContain('张三，招商银行')
+    expect((await decide('deny')).title).toContain('「张三」「招商银行」')
 
     host.page.buttons = ['立即支付 ¥50']
     await run('browser_read')

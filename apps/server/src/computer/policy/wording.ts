@@ -1,5 +1,5 @@
 /** The words and addresses by which a payment or a security setting is known. Chinese ones are in simplified characters. */
-import { pricesIn } from '@assistant/domain/prices'
+import { pricesIn, totalsIn } from '@assistant/domain/prices'
 
 const anyOf = (...patterns: RegExp[]) => new RegExp(patterns.map(({ source }) => source).join('|'), 'i')
 
@@ -32,7 +32,7 @@ const PRICED_NAME = anyOf(
 )
 const MAX_PRICED_NAME = 40
 /** "¥428起 预订" and "¥45 确认选座" lead to the page on which one pays. */
-const FREE_NAME = /领|查看|券|退款|取消|选座|[\d元]\s*起|\bfrom\b/i
+const FREE_NAME = /领|查看|券|退款|取消|选座|筛选|发票|记账|确认收款|提交报销|[\d元]\s*起|\bfrom\b|\bexpense\b/i
 
 export const isPaymentName = (name: string) => PAYMENT_NAME.test(name) || isPricedName(name)
 
@@ -43,7 +43,7 @@ function isPricedName(name: string): boolean {
 
 const DEALS = '(?:支付|付款|购买|下单|转账|汇款|充值|结算|结账|续费|订阅|扣[款费])'
 
-const FACTS = '(?:记录|明细|方式|须知|规则|设置|申请单|凭证|时间|日期|状态)'
+const FACTS = '(?:记录|明细|方式|须知|指南|规则|设置|限额|提醒|附言|申请单|凭证|时间|日期|状态)'
 
 /** Tells of payments, or how one pays. "购买记录仪" and "支付申请费" buy something. */
 const PAYMENT_MENTION = new RegExp(
@@ -58,8 +58,11 @@ const FIRM_LABEL = /确认|立即|马上|一键|提交|同意|扣|免密|还款|
 export const withoutMentions = (label: string) =>
   matches(FIRM_LABEL, label) || pricesIn(label).length > 0 ? label : label.replace(PAYMENT_MENTION, '')
 
-/** What a question asks the user to give up. */
-const PAYMENT_CALLED_OFF = new RegExp(`(?:取消|放弃|关闭|退出|撤[销回])(?:本次|这[次笔]|自动)?${DEALS}`, 'g')
+/** What a question asks the user to give up, and the button beside it that doesn't. */
+const PAYMENT_CALLED_OFF = new RegExp(
+  `(?:取消|放弃|关闭|退出|撤[销回])(?:本次|这[次笔]|自动)?${DEALS}|(?<=[?？]\\s{0,2})继续${DEALS}(?!\\S)`,
+  'g',
+)
 
 /** A question that speaks of it pays, though no button is called so. */
 const CHARGE = /(?<!不会?)扣[款费]|(?<!(not|n't)\s+)\bbe\s+(charged|billed)\b/i
@@ -79,12 +82,21 @@ const ABOUT_DATA = /隐私|\b(privacy|cookies?)\b/i
 /** Books what was paid elsewhere: "将团费 ¥100 标记为已收？". Who marks goods as received may release the money for them. */
 const BOOKED = /[标记设改][记置]?[为成]已(?!.{0,2}收[货貨])/
 
+/** Goods or days to choose from, limits of a filter, or news of what has been done. */
+const TOLD = anyOf(
+  /库存|规格|筛选|选择?(日期|时间|房型|座位|尺码|颜色)|成功(?![后率])|已(领取|加入)/,
+  /\b(in stock|(choose|select) (a |your )?(date|time|room|seat|size|colou?r)s?|successful|added to)\b/i,
+)
+
+/** Names prices, but asks for none of them. */
+const onlyTells = (text: string) => matches(TOLD, text) && !/[吗?？]/.test(text) && totalsIn(text).length === 0
+
 /** Whether a yes to it pays: "取消支付？" pays nothing. */
 export function isPaymentQuestion(question: string): boolean {
   const asked = question.replace(PAYMENT_CALLED_OFF, '')
   const hasPrice = pricesIn(asked).length > 0 || DUE.test(asked)
   if (isPaymentText(asked) || matches(CHARGE, asked)) return hasPrice || !ABOUT_DATA.test(asked)
-  return hasPrice && !CALLING_OFF.test(asked) && !BOOKED.test(asked)
+  return hasPrice && !CALLING_OFF.test(asked) && !BOOKED.test(asked) && !onlyTells(asked)
 }
 
 const PAYMENT_ADDRESS = anyOf(

@@ -70,6 +70,11 @@ test.each([
   })
 })
 
+test('two rooms for the same night are two orders when they cost something else', () => {
+  const [one, other] = [page(...ORDER), replaced('¥45', '¥55')].map((it) => steadyDetails(detailsOnPage(it, BUTTON)))
+  expect(one).not.toEqual(other)
+})
+
 test('a banner may come and go', () => {
   const approved = detailsOnPage(page('跨年特惠 12月31日 ¥9', ...ORDER), BUTTON)
   expect(changedDetail(approved, page(...ORDER), BUTTON)).toBeUndefined()

@@ -35,8 +35,14 @@ export function detailsOnPage(page: Page, label = ''): string[] {
     : lines.filter((line, i) => i > button && isDetail(line, i)).slice(0, MAX_DETAILS)
 }
 
-/** Tells two orders apart. Prices belong to the order or the button. */
-export const steadyDetails = (details: readonly string[]) => details.filter((line) => !isPrice(line)).map(steady)
+/**
+ * Tells two orders apart. Of prices, only the one next to the button does: "在线付 ¥428" for one room, ¥528 for another.
+ * Where the order says its sum (`hasSum`), that may be what others give, or a rate.
+ */
+export function steadyDetails(details: readonly string[], hasSum = false): string[] {
+  const price = hasSum ? '' : (details.findLast(isPrice) ?? '')
+  return [...details.filter((line) => !isPrice(line)).map(steady), ...pricesIn(price)]
+}
 
 /**
  * A line that says the same as when it was approved, but for another day, time or seat; or another name in the place of
@@ -61,10 +67,10 @@ export function changedDetail(
   return undefined
 }
 
-/** Whether the same is booked there, at the same prices. */
-export function isSameOrder(approved: readonly string[], now: readonly string[]): boolean {
-  const said = steadyDetails(approved).join('\n')
-  return said === steadyDetails(now).join('\n') && allStillIn(approved.flatMap(pricesIn), now.flatMap(pricesIn))
+/** Whether there are prices, and all still stand there. */
+export function costsTheSame(approved: readonly string[], now: readonly string[]): boolean {
+  const prices = approved.flatMap(pricesIn)
+  return prices.length > 0 && allStillIn(prices, now.flatMap(pricesIn))
 }
 
 /** Days, seats, cards and times. */

@@ -23,6 +23,13 @@ export function orderOnPage(page: Pick<PageSnapshot, 'text'>, label = ''): Order
   return [...formOnPage(page), ...said.map((it) => partOf(it))].slice(0, MAX_PARTS)
 }
 
+/** Whether that order says what is paid. Else only the prices near its button do, though they may be of something else. */
+export function saysSum(order: Order, page: Pick<PageSnapshot, 'text'>): boolean {
+  const amounts = controlsOn(page).filter(({ name }) => AMOUNT_FIELD.test(String(name)))
+  const totals = totalsIn(String(pageMembers(parseJson(page.text)).body ?? '')).map((sum) => partOf(sum))
+  return [...amounts.flatMap(heldBy), ...totals].some((sum) => order.includes(sum))
+}
+
 export function formOnPage(page: Pick<PageSnapshot, 'text'>): Order {
   return controlsOn(page).flatMap(heldBy)
 }
@@ -77,6 +84,8 @@ const MAX_TEXT = 100
 
 /** A name or a phone's number. Sums are told apart anyway. */
 const TELLING = /\p{L}.|\d{7}/u
+
+const AMOUNT_FIELD = /金额|\bamount\b/i
 
 /** An old price, as the page's reader marks it. */
 const STRUCK = /（已划掉：[^（）]*）/g

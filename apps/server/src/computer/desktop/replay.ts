@@ -9,9 +9,9 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { dialogAnswer, withoutRow } from '../policy/steps.ts'
 import { isStillApproved } from './approved-label.ts'
 import { LostStepError } from './backend.ts'
-import { changedDetail, detailsOnPage, isSameOrder } from './details.ts'
+import { changedDetail, costsTheSame, detailsOnPage } from './details.ts'
 import type { DesktopLease } from './lease.ts'
-import { changeOf, orderOnPage, repeatedOnPage } from './order.ts'
+import { changeOf, orderOnPage, repeatedOnPage, saysSum } from './order.ts'
 import { plainText, resultText } from './results.ts'
 import type { WindowRef } from './run-memory.ts'
 import { layoutHash, type Seen } from './sight.ts'
@@ -78,14 +78,14 @@ async function checkPage(run: Run, seen: Seen): Promise<string | undefined> {
 
 /**
  * When an order goes, or a page draws all anew, buttons get other numbers. The one whose label quotes the very same row,
- * prices included, is still the approved one. So is a bare "立即购买", if the lines next to it say the same.
+ * prices included, is still the approved one. So is a bare "立即购买" whose order names its sum, or has the same prices near it.
  */
-function movedTo({ at, details = [] }: Seen, label: string, page: PageSnapshot): string | undefined {
+function movedTo({ at, order = [], details = [] }: Seen, label: string, page: PageSnapshot): string | undefined {
   const passedMs = Date.now() - (at ?? Date.now())
   const isSame = (now: string) => isSameLabel(label, now, passedMs) && isStillApproved(label, now, passedMs)
   const [same, ...more] = [...page.elements].filter(([, now]) => isSame(now))
   const isKnown =
-    withoutRow(label) !== label || (details.length > 0 && isSameOrder(details, detailsOnPage(page, label)))
+    withoutRow(label) !== label || saysSum(order, page) || costsTheSame(details, detailsOnPage(page, label))
   return isKnown && more.length === 0 ? same?.[0] : undefined
 }
 

@@ -7,7 +7,7 @@ import { head, tail } from '#core/util/text.ts'
 import { dialogAnswer, type Sight, withoutRow } from '../policy/steps.ts'
 import { timesOfDay } from './approved-label.ts'
 import { detailsOnPage, steadyDetails } from './details.ts'
-import { orderInWindow, orderOnPage, repeatedOnPage } from './order.ts'
+import { orderInWindow, orderOnPage, repeatedOnPage, saysSum } from './order.ts'
 import type { PageDialog, RunMemory } from './run-memory.ts'
 import { elementNumber, layoutOf, type PageSnapshot, type WindowSnapshot } from './snapshots.ts'
 import { type DesktopArguments, isBrowserTool } from './tool-host.ts'
@@ -31,7 +31,7 @@ export function layoutHash(window: WindowSnapshot): string {
 
 function steadyHash(labels: Record<string, string>, details: readonly string[] = []): string {
   const steady = Object.values(labels).map((it) => [withEarlierTimes(it, '999:59:59', Infinity), timesOfDay(it)])
-  return sha256Hex(JSON.stringify([...steady, ...steadyDetails(details)]))
+  return sha256Hex(JSON.stringify([...steady, ...details]))
 }
 
 function aimOnPage({ page, dialog, forms }: RunMemory, args: DesktopArguments): Aim {
@@ -45,12 +45,13 @@ function aimOnPage({ page, dialog, forms }: RunMemory, args: DesktopArguments): 
   const details = detailsOnPage(page, label)
   // A quoted row tells by itself.
   const repeated = label && withoutRow(label) !== label ? [] : repeatedOnPage(page, forms)
+  const order = [...orderOnPage(page, label), ...repeated]
   return {
     sight: { aimed: Object.values(elements), byPoint: false, window: { title, text, url } },
     seen: {
       ...{ title, url, elements, details, at },
-      steady: steadyHash(elements, details),
-      order: [...orderOnPage(page, label), ...repeated],
+      steady: steadyHash(elements, steadyDetails(details, saysSum(order, page))),
+      order,
     },
   }
 }
@@ -68,7 +69,7 @@ function aimAtDialog({ id, type, message, url }: PageDialog, page: PageSnapshot 
       title: asking?.title ?? url,
       url,
       elements,
-      steady: steadyHash(elements, details),
+      steady: steadyHash(elements, details && steadyDetails(details)),
       order: asking && orderOnPage(asking),
       details,
     },

@@ -198,6 +198,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
   test('a bare yes tells what it answers, in a form only if that is a payment', async () => {
     const page = await show(`<p>昵称 <input title="昵称"> <button>确定</button></p>
       <section><p>收款人 李四<p>转账金额 50.00<div><button>确认</button> <button>返回</button></div></section>
+      <section><p>乘客<p>总价 ¥1200<div><button>继续</button></div></section>
       <div style="position:fixed">确认支付 ¥9 吗？<a onclick="pay()">确 定</a> <a onclick="hide()">取消</a></div>
       <div role="dialog">应付 9 <label><input type="radio">微信</label> <button>是</button></div>
       <div role="dialog">¥9 颜色 <select></select> <button>好</button></div>
@@ -207,6 +208,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
       '确定',
       '确认〔收款人 李四 转账金额 50.00〕',
       '返回',
+      '继续',
       '确 定〔确认支付 ¥9 吗？〕',
       '取消',
       '是〔应付 9 微信〕',

@@ -117,15 +117,17 @@ export default function createRows({
     /**
      * Whether a yes does what is said around it. In a form or the page itself it does only if that names a sum to be paid,
      * or a price with a question or a password: filters and choices of a size name prices, too. A dialog without price,
-     * question or any other words to click on only tells something, as a browser's own alert does.
+     * question or any other words to click on only tells something, as a browser's own alert does. On a page, "continue"
+     * leads from one step of a booking to the next, beside a total that is there all the time.
      * @type {(box: Element, text: string, yes: Element) => boolean}
      */
     asks(box, text, yes) {
-      if (totalsIn(text).length > 0) return true
       const hasPrice = pricesIn(text).length > 0
+      const hasPassword = box.querySelector('[type=password i]') !== null
+      if (!isLayer(box) && /^([继繼][续續]|continue)/i.test(names.get(yes) ?? '')) return hasPrice && hasPassword
+      if (totalsIn(text).length > 0) return true
       const isQuestion = /[吗?？]/.test(text)
-      if (hasFields(box) || !isLayer(box))
-        return hasPrice && (isQuestion || box.querySelector('[type=password i]') !== null)
+      if (hasFields(box) || !isLayer(box)) return hasPrice && (isQuestion || hasPassword)
       const isOther = (/** @type {Element} */ it) => kinds.has(it) && !it.contains(yes) && !yes.contains(it)
       const others = [...box.querySelectorAll('*')].filter(isOther)
       return hasPrice || isQuestion || others.some((it) => /\p{L}/u.test(it.textContent))

@@ -84,7 +84,7 @@ const BOOKED = /[标记设改][记置]?[为成]已(?!.{0,2}收[货貨])/
 
 /** Goods or days to choose from, limits of a filter, or news of what has been done. */
 const TOLD = anyOf(
-  /库存|规格|筛选|选择?(日期|时间|房型|座位|尺码|颜色)|成功(?![后率])|已(领取|加入)/,
+  /库存|规格|颜色|尺码|口味|辣度|加料|筛选|\d以[上下]|选择.{0,2}(日期|时间|房型|座位)|成功(?![后率])|已(领取|加入)|获得.{0,12}券/,
   /\b(in stock|(choose|select) (a |your )?(date|time|room|seat|size|colou?r)s?|successful|added to)\b/i,
 )
 

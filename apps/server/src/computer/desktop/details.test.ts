@@ -70,8 +70,14 @@ test.each([
   })
 })
 
-test('two rooms for the same night are two orders when they cost something else', () => {
-  const [one, other] = [page(...ORDER), replaced('¥45', '¥55')].map((it) => steadyDetails(detailsOnPage(it, BUTTON)))
+test.each([
+  ['大床房', '双床房'],
+  ['¥428', '¥528'],
+])('a room with %s isn’t one with %s for the same night', (from, to) => {
+  const lines = ['12月30日 - 12月31日', '大床房', '9 人正在预订', '在线付 ¥428']
+  const [one, other] = [lines, lines.map((line) => line.replace(from, to))].map((it) =>
+    steadyDetails(detailsOnPage(page(...it), BUTTON)),
+  )
   expect(one).not.toEqual(other)
 })
 

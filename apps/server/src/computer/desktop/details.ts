@@ -26,7 +26,10 @@ export function detailsOnPage(page: Page, label = ''): string[] {
   if (withoutRow(label) !== label && !isYes(name)) return []
   const lines = linesOf(page)
   const booked = lines.map((line, i) => isBooked(line, lines[i - 1]) && !movesOn(line, new Date(page.at)))
-  const isName = (line: string, i: number) => booked[i + 1] && line.length <= MAX_NAME && termsOf(line).length === 0
+  // A hotel's room often stands below its nights.
+  const isNamed = (line: string, i: number) => booked[i + 1] || (booked[i - 1] && !/\d/.test(line))
+  const isName = (line: string, i: number) =>
+    isNamed(line, i) && line.length <= MAX_NAME && termsOf(line).length === 0 && !isPrice(line)
   const isDetail = (line: string, i: number) => line !== name && (booked[i] || isName(line, i) || isPrice(line))
   const button = lines.lastIndexOf(name)
   const above = lines.filter((line, i) => (button < 0 || i < button) && isDetail(line, i))

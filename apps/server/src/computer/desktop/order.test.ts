@@ -56,6 +56,8 @@ test.each([
   [box('18:30 场', true), '18:30场'],
   [box('余额支付（可用 ¥1,234.56）', true), '余额支付（）'],
   [box('满 100 减 5 仅剩 02:13:45', true), '满100减5仅剩'],
+  [box('二等座 ¥553 余 23 张', true), '二等座¥553余张'],
+  [box('10GB 流量包 ¥20', true), '10GB流量包¥20'],
   [box('选择〔7排8座 ¥50 还剩 12 张〕', true), '选择〔还剩张，¥50，7排，8座〕'],
 ])('%j does', (element, part) => expect(orderOnPage(page([element]))).toEqual([part]))
 

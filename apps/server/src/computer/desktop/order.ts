@@ -85,6 +85,9 @@ const MAX_TEXT = 100
 /** A name or a phone's number. Sums are told apart anyway. */
 const TELLING = /\p{L}.|\d{7}/u
 
+/** "二等座 余 23 张", and "快车 3 分钟" until it comes. */
+const LEFT_OR_AWAY = /(?<=(?:[余剩售]|剩余|库存|现货)[\s:：]{0,2})\d+|(?<!\d)\d+(?=\s?(?:分钟|mins?\b|left\b|人[在已正]))/gi
+
 const AMOUNT_FIELD = /金额|\bamount\b/i
 
 /** An old price, as the page's reader marks it. */
@@ -132,7 +135,9 @@ function termsIn(text: string): string[] {
 /** Countdowns tick, and so may the figures of the row by which a box in a list is known, but for what they book or pay. */
 function withoutTicking(label: string): string {
   const times = timesOfDay(label)
-  const steady = label.replace(/\d+(\s?[:：]\s?\d\d){1,2}/g, (clock) => (times.includes(clock) ? clock : ''))
+  const steady = label
+    .replace(/\d+(\s?[:：]\s?\d\d){1,2}/g, (clock) => (times.includes(clock) ? clock : ''))
+    .replace(LEFT_OR_AWAY, '')
   return steady.replace(/〔([^〔〕]*)〕/g, (_, row: string) => {
     const terms = termsIn(row)
     const words = terms.reduce((rest, term) => rest.replace(term, ' '), row).replace(/\d+/g, '')

@@ -17,7 +17,7 @@ export function createPrices() {
   const PRICE = new RegExp(`${before}|${behind}`, 'gi')
 
   const amount = String.raw`(?:${sign}|${currency})?\s{0,3}(?<!\d[,.]?)${number}(?!\d|[,.]\d)`
-  const tally = String.raw`(?:已[筹募捐]|[筹募]得|成交|销售|累计|可用|余额|资产|raised|pledged|balance)[款集到得金总善资余额度元为\s:：()（）]{0,10}(?:US)?${amount}`
+  const tally = String.raw`(?:已[筹募捐]|[筹募]得|成交|销售|累计|可用|余额|资产|账户(?=总额)|raised|pledged|balance)[款集到得金总善资余额度元为\s:：()（）]{0,10}(?:US)?${amount}`
   const raised = String.raw`${amount}\s{0,3}(?:USD\s)?(?:raised|pledged)\b(?!:?\s?[$€£\d])`
   const TALLY = new RegExp(`(?:${tally}|${raised})(?:\\s?[万亿])?(?:\\s?元)?`, 'gi')
 

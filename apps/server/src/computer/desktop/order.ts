@@ -86,7 +86,7 @@ const MAX_TEXT = 100
 const TELLING = /\p{L}.|\d{7}/u
 
 /** "二等座 余 23 张", and "快车 3 分钟" until it comes. */
-const LEFT_OR_AWAY = /(?<=(?:[余剩售]|剩余|库存|现货)[\s:：]{0,2})\d+|(?<!\d)\d+(?=\s?(?:分钟|mins?\b|left\b|人[在已正]))/gi
+const LEFT_OR_AWAY = /(?<=(?:[余剩售]|库存|现货)[\s:：]{0,2})\d+|(?<!\d)\d+(?=\s?(?:分钟|mins?\b|left\b|人[在已正]))/gi
 
 const AMOUNT_FIELD = /金额|\bamount\b/i
 

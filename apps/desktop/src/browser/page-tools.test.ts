@@ -463,6 +463,10 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect(page.elements).toMatchObject([{ checked: true }, { checked: true }, { role: 'link' }])
   })
 
+  test('reads a page of thousands of icons and hundreds of buttons in time', async () => {
+    await show(`${'<p><button>确定</button></p>'.repeat(400)}${'<i></i>'.repeat(50_000)}`)
+  })
+
   test('reads a page whose old library has changed how lists become JSON', async () => {
     const page = await show(`<script>Array.prototype.toJSON = () => '[]'</script><button>好</button>`)
     expect(page).toMatchObject({ body: '好', elements: [{ name: '好' }] })

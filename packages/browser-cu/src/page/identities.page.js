@@ -102,25 +102,32 @@ export default function createIdentities({ textIn, describe, rows, sameThing, pr
     return shortened(text, telling.join(' '), limit)
   }
 
-  /** What a bare yes agrees to where it has no row, but for the names of other controls. @param {Element} element */
-  function questionQuote(element) {
+  /**
+   * What a bare yes agrees to where it has no row, but for the names of other controls. Adds to `wordless` the boxes that
+   * hold nothing else.
+   * @type {(element: Element, wordless: WeakSet<Element>) => string}
+   */
+  function questionQuote(element, wordless) {
     const isSkipped = (/** @type {Element} */ it) => it === element || (rows.isControl(it) && !it.contains(element))
-    for (const box of rows.boxesWithQuestion(element)) {
+    for (const box of rows.boxesWithQuestion(element).filter((it) => !wordless.has(it))) {
       const text = tidy(textIn(box, 2 * rows.LIMIT, isSkipped))
-      if (!text) continue
+      if (!text) {
+        wordless.add(box)
+        continue
+      }
       if (!rows.asks(box, text, element)) return ''
       return text.length > QUESTION_LIMIT ? shortened(text, '', QUESTION_LIMIT) : text
     }
     return ''
   }
 
-  /** The name, and in 〔…〕 what the control is for. @type {(element: Element, sight: Sight, limit: number) => string} */
-  function labelOf(element, sight, limit) {
+  /** The name, and in 〔…〕 what the control is for. @type {(element: Element, sight: Sight, limit: number, wordless?: WeakSet<Element>) => string} */
+  function labelOf(element, sight, limit, wordless = new WeakSet()) {
     const [box] = sight.row
     const row = rowQuote(element, sight, limit)
     const agrees = isYes(sight.name)
     if (agrees && box instanceof Element && rows.isQuestion(box) && !rows.asks(box, row, element)) return sight.name
-    const quote = row || (agrees ? questionQuote(element) : '')
+    const quote = row || (agrees ? questionQuote(element, wordless) : '')
     return quote ? `${sight.name}〔${quote.toWellFormed()}〕` : sight.name
   }
 
@@ -145,6 +152,8 @@ export default function createIdentities({ textIn, describe, rows, sameThing, pr
       listed = new Map()
       const names = new Set(controls.map(({ element }) => element.name))
       const quoted = new Set()
+      // Looked through once: on a page of icons, each yes would search it all.
+      const wordless = new WeakSet()
       return controls.map((control, at) => {
         const identity = /** @type {typeof numbered[number]} */ (numbered[at])
         const [box] = identity.row
@@ -152,7 +161,7 @@ export default function createIdentities({ textIn, describe, rows, sameThing, pr
           isToldAlready: quoted.has(box),
           saysNames: identity.says.split('\n').every((text) => names.has(text)),
         })
-        const label = labelOf(control.node, identity, limit)
+        const label = labelOf(control.node, identity, limit, wordless)
         if (label !== identity.name) quoted.add(box)
         identities.set(control.node, { ...identity, label })
         listed.set(identity.id, control.node)

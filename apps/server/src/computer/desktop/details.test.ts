@@ -63,7 +63,9 @@ test.each([
 test.each([
   ['收款人 张三', '¥50'],
   ['Recipient:', '张三', '$50'],
-])('a transfer that says %j is to nobody else', (...lines) => {
+  ['送给 张三', '¥99'],
+  ['乘客', '张三', '¥553'],
+])('an order that says %j is for nobody else', (...lines) => {
   const now = page(...lines.map((line) => line.replace('张三', '李四')))
   expect(changedDetail(detailsOnPage(page(...lines), BUTTON), now, BUTTON)).toMatchObject({
     come: expect.stringContaining('李四'),

@@ -89,7 +89,7 @@ const steady = (line: string) => termsOf(line).join() || withoutFigures(line)
 
 const DAY = /\d\s?[月日]|\d[-/]\d|[今明后][天日晚]|(?:周|星期)[一二三四五六日天]|\b(?:today|tonight|tomorrow)\b/i
 
-const PAYEE = /收款[人方账户]|转账?给|户名|\b(?:payee|recipient|beneficiary)\b/i
+const PAYEE = /收[款货件]人|收款[方账户]|乘客|乘[机车]人|入住人|转账?给|送给|户名|\b(?:payee|recipient|beneficiary)\b/i
 
 /** Also below the line that names it. A time without its day is rather of a chat, or of when the page was saved. */
 function isBooked(line: string, above = ''): boolean {

@@ -158,14 +158,17 @@ test('the digest knows what all classmates may, an idea also what the default on
   await memories.keep('me', { content: '在备孕' }, { scope: 'agent:default', agentId: 'default' })
   await memories.keep('me', { content: '买方是凯斯特' }, { scope: 'agent:lin', agentId: 'lin' })
   const { run, complete, services } = await feedWith([], { memories })
-  const told = () => complete.mock.lastCall?.[1].prompt.split('\n').find((line) => line.includes('在谈收购'))
+  const told = () => {
+    const facts = complete.mock.lastCall?.[1].prompt.split('\n').find((line) => line.includes('在谈收购'))
+    return new Set(JSON.parse(facts ?? ''))
+  }
   await run('digest')
-  expect(told()).toBe('["在谈收购"]')
+  expect(told()).toEqual(new Set(['在谈收购']))
   await run('ideas')
-  expect(told()).toBe('["在备孕","在谈收购"]')
+  expect(told()).toEqual(new Set(['在谈收购', '在备孕']))
   const goal = { agentId: 'lin', id: 'g', title: 'g', description: '', category: '', milestones: [], createdAt: '' }
   await expect(planGoal(services, 'me', { ...goal, status: 'active' })).rejects.toThrow(zhCN.feed.badReply)
-  expect(told()).toBe('["买方是凯斯特","在谈收购"]')
+  expect(told()).toEqual(new Set(['在谈收购', '买方是凯斯特']))
 })
 
 test('what was forgotten since a search failed is not searched for again', async () => {

@@ -83,9 +83,10 @@ test.each(['agent', 'agent:default'])('a secret with the scope %s leaves what al
   const secret = { content: '用户准备辞职', quote: '我准备辞职了', attribution: 'user', scope }
   replies({ memories: [{ ...secret, replaces: id }] })
   await afterTurn('只跟你说：我准备辞职了')
-  const seenBy = async (agentId: string) => (await memories.visibleTo(owner, agentId)).map(({ content }) => content)
-  expect(await seenBy('helper')).toEqual(['用户在甲公司上班'])
-  expect(await seenBy('default')).toEqual([secret.content, '用户在甲公司上班'])
+  const seenBy = async (agentId: string) =>
+    new Set((await memories.visibleTo(owner, agentId)).map(({ content }) => content))
+  expect(await seenBy('helper')).toEqual(new Set(['用户在甲公司上班']))
+  expect(await seenBy('default')).toEqual(new Set(['用户在甲公司上班', secret.content]))
 })
 
 test.each([

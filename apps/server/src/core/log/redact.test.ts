@@ -52,6 +52,7 @@ describe('redactText', () => {
     ],
     ['url', 'ak', 'zq/url+value', '?ak=zq%2Furl%2Bvalue', '?ak=[redacted]'],
     ['env', 'SEARCH_KEYWORDS', '京都的咖啡馆和书店', '京都的咖啡馆和书店', '京都的咖啡馆和书店'],
+    ['env', 'SEARCH_KEYWORDS', 'summer zqsale', 'summer zqsale', 'summer zqsale'],
   ])('a value of the %s %s', (kind, name, value, text, expected) => {
     rememberNamedSecret(kind, name, value)
     expect(redactText(text)).toBe(expected)
@@ -64,6 +65,7 @@ test.each([
   ['maps.env.API_KEY', '/home/zq/api', true],
   ['keys.env.NOTES_DIR', '/home/zq/notes', false],
   ['mail.env.SMTP_USER', 'zq@example.com', false],
+  ['mail.env.SMTP_USER', 'zqsan1988', false],
   ['notes.env.TIME_ZONE', 'Asia/Shanghai', false],
   ['notes.env.MODEL', 'gpt-4o-mini', false],
   ['notes.env.NOTES_PATH', './zq-notes/2026', false],

@@ -63,14 +63,17 @@ export function rememberSecret(value: string | undefined): void {
 /** Remembers what was typed into a card's field. Most take a setting, which stands in files and pages too. */
 export function rememberTyped(field: string, value: string): void {
   const name = field.slice(field.lastIndexOf('.') + 1)
-  const isSetting = looksHarmless(value) || (looksLikeSetting(value.trim()) && !mayTakeKey(name))
-  if (isSecretField(name) || !isSetting) rememberSecret(value)
+  if (isSecretField(name) || !isSetting(name, value)) rememberSecret(value)
+}
+
+function isSetting(name: string, value: string): boolean {
+  return looksHarmless(value) || (looksLikeSetting(value.trim()) && !mayTakeKey(name))
 }
 
 /** Remembers a setting's value when its name says that it is secret, with the other forms in which it travels. */
 export function rememberNamedSecret(kind: string, name: string, value: string): void {
   if (value.includes('${')) return
-  if (!isSecretField(name) && !(kind === 'env' && isSecretVariable(name) && !looksHarmless(value))) return
+  if (!isSecretField(name) && !(kind === 'env' && isSecretVariable(name) && !isSetting(name, value))) return
   if (kind === 'url') {
     if (value.length < MIN_SECRET_LENGTH) return
     rememberCredential(value)

@@ -23,7 +23,7 @@ const HARMLESS = {
 /** A web address or Chinese text. A key may stand in it, as in a webhook's address or a cookie. */
 const MAY_HOLD_KEY = /^https?:\/\/[^?@]+$|\p{Script=Han}/iu
 const LONG_RUN = /[\w-]{16}/
-const WORD = String.raw`(?:[A-Z]?[a-z]{1,15}(?:[A-Z][a-z]{0,14}){0,2}|[A-Z]{1,15})\d{0,3}`
+const WORD = String.raw`(?:[A-Z]?[a-z]{1,15}(?:[A-Z][a-z]{0,14}){0,2}|[A-Z]{1,15})\d{0,4}`
 const SHORT_NUMBER = String.raw`(?:\d{1,6}(?:[A-Za-z]{0,2}|x\d{1,5})|20\d{6})`
 /** A key may have an "@" among its words, or more than two blanks, as what restores a wallet. */
 const JOINED_WORDS = new RegExp(
@@ -55,7 +55,7 @@ export function looksHarmless(value: string): boolean {
   )
 }
 
-/** As Asia/Shanghai, gpt-4o-mini, localhost:5432, ./notes/2026 and New York do. Many a password does, too. */
+/** As Asia/Shanghai, gpt-4o-mini, zhangsan1988, localhost:5432 and New York do. Many a password does, too. */
 export function looksLikeSetting(value: string): boolean {
   return JOINED_WORDS.test(value) && !NAMES_PASSWORD.test(value)
 }

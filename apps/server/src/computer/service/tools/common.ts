@@ -112,7 +112,7 @@ async function replacedText({ computer, owner }: Toolkit, path: string): Promise
   }
 }
 
-/** Says where the old text is, unless it can't be kept. Until the new one is written it also stays in its place. */
+/** Says that the old text is there, unless it can't be kept. Until the new one is written it also stays in its place. */
 async function keepInTrash({ computer, owner }: Toolkit, path: string): Promise<string | undefined> {
   try {
     const original = await computer.presentable(path)
@@ -120,7 +120,7 @@ async function keepInTrash({ computer, owner }: Toolkit, path: string): Promise<
     const copy = `${name}（改写前）${ext}`
     await computer.hostFiles(owner, { operation: 'copy', path: original, to: posix.join(dir, copy) })
     await computer.hostFiles(owner, { operation: 'trash', path: posix.join(dir, copy) })
-    return `原来的整份在废纸篓里，叫「${copy}」。用户没有要删，就用命令拷回来；废纸篓打不开，就请他自己放回去。`
+    return `文件里原来的内容大多不在了，整份在废纸篓里，叫「${copy}」。用户没有要删，就用命令拷回来；废纸篓打不开，就凭读过的全文重写，没读过就请他自己放回去。本来就要缩短或重写，就不用管。`
   } catch {
     return undefined
   }
@@ -174,7 +174,7 @@ export function plainFileTools(
         const written = await computer.write(owner, path, text)
         if (lost) replacedTexts.set(place, replaced)
         const onTheirMac = isHost ? [noteOnTable(path, text), zhCN.artifacts.writtenHint(written.path)] : []
-        const message = joined(note, ...onTheirMac, kept, lost?.note)
+        const message = joined(note, ...onTheirMac, kept || lost?.note)
         return message ? { ...written, message } : written
       },
     }),

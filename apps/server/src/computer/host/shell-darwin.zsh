@@ -11,9 +11,9 @@
 # Models put `echo =====` between two outputs: with `equals`, that ends the line there, what came before it being done.
 setopt no_equals
 
-# Whether this `mv` or `cp` may replace what the user has nowhere else: photos are moved into a folder that has others of
-# the same names, or named by a time that two of them share. Code, configurations and files just made are there to be
-# replaced: `cp new.conf conf/; restart` must not run with the old one.
+# Whether this `mv` or `cp` may replace what the user has nowhere else: photos are moved into a folder that has others
+# of the same names, or named by a time that two of them share. Any other takes the place of what is there:
+# `cp new.conf conf/; restart` must not run with the old one.
 function may_lose_files {
   local program=$1 from=$@[-2] to=$@[-1]
   if [[ -d $to ]]; then
@@ -26,8 +26,8 @@ function may_lose_files {
   fi
 }
 
-# What is there then stays, and `-i` names it. The Mac's `mv` counts that as a success, after which `&& rm -r` would remove
-# the photos: whether the "n" was read tells that it asked.
+# What is there then stays, and `-i` names it. The Mac's `mv` counts that as a success, after which `&& rm -r` would
+# remove the photos: whether the "n" was read tells that it asked.
 function mv cp {
   # The line may have begun with `emulate sh`, in which all of this means something else.
   emulate -L zsh

@@ -15,7 +15,7 @@ import type { CreateConversationAgent } from '../engine/conversation/index.ts'
 import { type ChatMessage, messageKind } from '../messages/types.ts'
 import { ThreadBusyError, ThreadNotFoundError } from '../threads/errors.ts'
 import type { Threads } from '../threads/store.ts'
-import type { SentMessage, SettledTurn, ThreadMessage } from '../threads/types.ts'
+import type { ResumableTurn, SentMessage, SettledTurn, ThreadMessage } from '../threads/types.ts'
 import { type ApprovalServices, actionsNamed, giveUpContinuation } from '../turns/continued-approvals.ts'
 import type { PgliteAgentRunner, RunRequest } from '../turns/runner.ts'
 import { type ApprovalResume, sayUnavailable } from './approvals.ts'
@@ -112,24 +112,16 @@ export function approvalResume(services: ServerTurnServices): ApprovalResume {
 
 /** Takes up a turn that was cut off, or one that still owes the user a result. */
 export function turnContinuation(services: ServerTurnServices): ContinueTurn {
-  const { agents, runner, proactive } = services
+  const { agents, runner } = services
   return async (turn, trigger, due) => {
-    const { owner, threadId, agentId, taskIds = [], title = '', quiet, sent = [], approvalIds } = turn
+    const { owner, threadId, agentId, taskIds = [], title = '', quiet, approvalIds } = turn
     const profile = await agents.get(owner, agentId)
     if (!profile) return
     const agent = await services.createConversationAgent(owner, profile)
     const approvals = await actionsNamed(services.store, owner, [], approvalIds)
-    const earlier = sent.map((reply) => ({ ...reply, taskIds }))
-    const resumed = (outcome: WakeOutcome) => proactive.resumed({ id: threadId, owner, agentId }, taskIds, outcome)
     do {
       await runner.released(threadId)
-      if (!(await due())) {
-        // The user has spoken first, say. The results are still to be told.
-        await giveUpContinuation(services, owner, turn)
-        const messages = announceReplies(services, turn, earlier)
-        if (taskIds.length > 0) await resumed(messages.length > 0 ? { kind: 'told', messages } : { kind: 'busy' })
-        return
-      }
+      if (!(await due())) return letGo(services, turn)
     } while (runner.activity(threadId).running)
 
     const interrupted = quiet ? zhCN.chat.resumeQuiet : zhCN.chat.resumeTurn
@@ -140,16 +132,7 @@ export function turnContinuation(services: ServerTurnServices): ContinueTurn {
       forwardedProps: { trigger, ...(taskIds.length > 0 && { taskIds, title }) },
       context: [{ description: zhCN.chat.resumeTitle, value: instruction }, ...receipts(approvals)],
     })
-    if (taskIds.length > 0) {
-      const result = await ended.catch((error): EndedTurn => {
-        // The server is stopping, or the agent being deleted.
-        if (error instanceof ThreadBusyError || error instanceof ThreadNotFoundError) throw error
-        backgroundFailure(FAILED_WAKE, error)
-        return { outcome: 'error', added: [] }
-      })
-      await resumed(resultOutcome(services, turn, taskIds, result, earlier))
-      return
-    }
+    if (taskIds.length > 0) return followResultTurn(services, turn, ended)
     const last = (await ended).added.at(-1)
     if (last?.role !== 'assistant') return
     announce(services, turn, last.id)
@@ -157,10 +140,33 @@ export function turnContinuation(services: ServerTurnServices): ContinueTurn {
   }
 }
 
-/** The agent's last words still ask for the user's decision. */
-function receipts(actions: readonly ActionRecord[]): RunInput['context'] {
-  const statuses = actions.map(({ id, status }) => ({ actionId: id, status }))
-  return actions.length > 0 ? [{ description: APPROVALS_SETTLED, value: JSON.stringify(statuses) }] : []
+/** The turn isn't due any more: the user has spoken first, say. Results that it was to tell are still to be told. */
+async function letGo(services: ServerTurnServices, turn: ResumableTurn): Promise<void> {
+  await giveUpContinuation(services, turn.owner, turn)
+  const messages = announceReplies(services, turn, sentBefore(turn))
+  if (turn.taskIds?.length) {
+    await reportOutcome(services, turn, messages.length > 0 ? { kind: 'told', messages } : { kind: 'busy' })
+  }
+}
+
+async function followResultTurn(services: ServerTurnServices, turn: ResumableTurn, ended: Promise<EndedTurn>) {
+  const result = await ended.catch((error): EndedTurn => {
+    // The server is stopping, or the agent being deleted.
+    if (error instanceof ThreadBusyError || error instanceof ThreadNotFoundError) throw error
+    backgroundFailure(FAILED_WAKE, error)
+    return { outcome: 'error', added: [] }
+  })
+  await reportOutcome(services, turn, resultOutcome(services, turn, turn.taskIds ?? [], result, sentBefore(turn)))
+}
+
+/** What the turn had told of its tasks when it was cut off. */
+function sentBefore({ sent = [], taskIds = [] }: ResumableTurn): TaskReply[] {
+  return sent.map((reply) => ({ ...reply, taskIds }))
+}
+
+async function reportOutcome({ proactive }: ServerTurnServices, turn: ResumableTurn, outcome: WakeOutcome) {
+  const { threadId: id, owner, agentId, taskIds = [] } = turn
+  await proactive.resumed({ id, owner, agentId }, taskIds, outcome)
 }
 
 /** Brings the results of background work into their thread, where the agent tells the user what it sees fit. */
@@ -192,6 +198,12 @@ export function resultWakeUp(services: ServerTurnServices): ResultWakeUp {
     }
     return resultOutcome(services, request, taskIds, turn)
   }
+}
+
+/** What has become of approvals that a turn goes on with. In the thread, the agent's last words still ask for them. */
+function receipts(actions: readonly ActionRecord[]): RunInput['context'] {
+  const statuses = actions.map(({ id, status }) => ({ actionId: id, status }))
+  return actions.length > 0 ? [{ description: APPROVALS_SETTLED, value: JSON.stringify(statuses) }] : []
 }
 
 /** Announces what the turn has told of these tasks, after what an `earlier` one had that it goes on with. */

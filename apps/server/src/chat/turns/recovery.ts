@@ -72,19 +72,16 @@ async function endRecord(services: Services, owner: string, turn: TurnRecord): P
 async function closeRecord(services: Services, owner: string, turn: TurnRecord): Promise<void> {
   const { records } = services
   const endedAt = new Date().toISOString()
-  const givenUp = isLastTry(turn) ? 'failed' : 'running'
-  await setContinuationStatus(services, owner, turn, haltedByUser(turn) ? 'cancelled' : givenUp)
+  const isHalted = haltedByUser(turn)
+  const isGivenUp = !isHalted && isLastTry(turn)
+  await setContinuationStatus(services, owner, turn, isHalted ? 'cancelled' : isGivenUp ? 'failed' : 'running')
   // An owed turn would go on with what the user has stopped, or with what was just given up.
-  if ((haltedByUser(turn) || isLastTry(turn)) && (await isLatest(services, owner, turn))) {
+  if ((isHalted || isGivenUp) && (await isLatest(services, owner, turn))) {
     await records.setOwed(owner, turn.threadId, false)
   }
-  if (haltedByUser(turn)) return records.change(owner, turn.id, { outcome: 'stopped', endedAt })
-  if (isLastTry(turn)) log('warn', 'interrupted turn is not resumed again', { threadId: turn.threadId, runId: turn.id })
-  await records.change(owner, turn.id, {
-    outcome: 'error',
-    endedAt,
-    status: isLastTry(turn) ? 'closed' : 'awaiting_resume',
-  })
+  if (isHalted) return records.change(owner, turn.id, { outcome: 'stopped', endedAt })
+  if (isGivenUp) log('warn', 'interrupted turn is not resumed again', { threadId: turn.threadId, runId: turn.id })
+  await records.change(owner, turn.id, { outcome: 'error', endedAt, status: isGivenUp ? 'closed' : 'awaiting_resume' })
 }
 
 async function storeDraft(services: Services, draft: Draft): Promise<void> {

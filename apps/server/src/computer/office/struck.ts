@@ -1,6 +1,6 @@
 /** Crossed-out words say that they are: a model would take an old time, or a name that was taken off, for what holds. */
 import { zhCN } from '#i18n/zh-CN/index.ts'
-import { elements, firstElement } from './xml.ts'
+import { elements, firstElement, mapInnermost } from './xml.ts'
 
 const texts = zhCN.computerHost.office
 const [BEFORE = '', AFTER = ''] = texts.struck('\n').split('\n')
@@ -14,14 +14,8 @@ export const withoutSeams = (text: string): string => text.replaceAll(AFTER + BE
 export function withMarkedStrikes(xml: string, prefix: 'w:' | 'a:' | ''): string {
   if (!/strike/i.test(xml)) return xml
   const text = new RegExp(`(<${prefix}t(?: [^<>]*)?>)([^<]+)`, 'g')
-  const [rest = '', ...runs] = xml.split(`</${prefix}r>`).reverse()
-  const marked = runs.map((piece) => {
-    const start = Math.max(piece.lastIndexOf(`<${prefix}r>`), piece.lastIndexOf(`<${prefix}r `))
-    const run = piece.slice(start)
-    if (start < 0 || !isStruck(run)) return piece
-    return piece.slice(0, start) + run.replace(text, (_, tag: string, words: string) => tag + struck(words))
-  })
-  return [...marked.reverse(), rest].join(`</${prefix}r>`)
+  const mark = (_: string, tag: string, words: string) => tag + struck(words)
+  return mapInnermost(xml, `${prefix}r`, (run) => (isStruck(run) ? run.replace(text, mark) : run))
 }
 
 /** The numbers of the cell styles whose font is crossed out. */

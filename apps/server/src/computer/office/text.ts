@@ -3,11 +3,11 @@ import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Entries, unzip } from './archive.ts'
 import type { OfficeKind } from './kind.ts'
+import { paragraphs } from './paragraphs.ts'
 import { partRelationships, slidesOf, xmlOf } from './parts.ts'
-import { withMarkedStrikes, withoutSeams } from './struck.ts'
 import { unreadParts } from './unread.ts'
 import { EMPTY_SIGN, type Note, workbookLines } from './workbook.ts'
-import { decodeEntities, elements, withoutElements, type XmlElement } from './xml.ts'
+import { elements, mapInnermost, withoutElements } from './xml.ts'
 
 /** Each reader gives its text piece by piece, so that nothing is rendered far beyond the limit. */
 const READERS: Record<OfficeKind, (files: Entries, limit: number, note: Note) => Iterable<string>> = {
@@ -77,15 +77,11 @@ const NO_GAP =
 
 /** An empty cell gets a sign: each cell is a line, and the next one's would be taken for its column's. */
 function withMarkedGaps(xml: string, prefix: 'w' | 'a', note: Note): string {
-  const [rest = '', ...cells] = xml.split(`</${prefix}:tc>`).reverse()
-  const marked = cells.map((piece) => {
-    const cell = piece.slice(Math.max(piece.lastIndexOf(`<${prefix}:tc>`), piece.lastIndexOf(`<${prefix}:tc `)))
-    const isGap = cell.startsWith(`<${prefix}:tc`) && !NO_GAP.test(cell) && paragraphs(cell, prefix).next().done
-    if (!isGap) return piece
+  return mapInnermost(xml, `${prefix}:tc`, (cell) => {
+    if (NO_GAP.test(cell) || !paragraphs(cell, prefix).next().done) return cell
     note(texts.emptySign(EMPTY_SIGN))
-    return `${piece}<${prefix}:p><${prefix}:t>${EMPTY_SIGN}</${prefix}:t></${prefix}:p>`
+    return `${cell}<${prefix}:p><${prefix}:t>${EMPTY_SIGN}</${prefix}:t></${prefix}:p>`
   })
-  return [...marked.reverse(), rest].join(`</${prefix}:tc>`)
 }
 
 function* presentationLines(files: Entries, _limit: number, note: Note): Generator<string> {
@@ -105,57 +101,4 @@ function notesOf(files: Entries, slide: string, page: number): string {
   if (!notes) return ''
   const lines = [...paragraphs(xmlOf(files, notes.target), 'a')].flatMap((paragraph) => paragraph.split('\n'))
   return lines.filter((line) => line.trim() !== String(page)).join('\n')
-}
-
-/** What stands for a character. */
-const MARKS = new Map([
-  ['w:tab', '\t'],
-  ['a:tab', '\t'],
-  ['w:br', '\n'],
-  ['a:br', '\n'],
-  ['w:noBreakHyphen', '-'],
-])
-
-/** What Word's "Insert symbol" takes from a font of signs, by the last two digits of its code. */
-const SIGNS: Record<string, Record<string, string>> = {
-  Symbol: {
-    A3: '≤',
-    AE: '→',
-    B0: '°',
-    B1: '±',
-    B3: '≥',
-    B4: '×',
-    B8: '÷',
-    B9: '≠',
-    BB: '≈',
-    '44': 'Δ',
-    '57': 'Ω',
-    '61': 'α',
-    '62': 'β',
-    '66': 'φ',
-    '6D': 'μ',
-    '70': 'π',
-  },
-  Wingdings: { '6F': '□', A8: '□', FB: '✗', FC: '✓', FD: '☒', FE: '☑' },
-  'Wingdings 2': { '4F': '✗', '50': '✓', '51': '☒', '52': '☑', A3: '□' },
-}
-
-/**
- * The paragraphs that aren't blank. Word's elements begin with "w:", those of slides with "a:". A text box is stored
- * once more for old programs ("mc:Fallback"), and a word's pinyin beside it ("w:rt").
- */
-function* paragraphs(xml: string, prefix: 'w' | 'a'): Generator<string> {
-  for (const piece of withMarkedStrikes(withoutElements(xml, 'mc:Fallback'), `${prefix}:`).split(`</${prefix}:p>`)) {
-    let text = ''
-    for (const { name, content, attributes } of elements(piece, `${prefix}:t`, 'w:rt', 'w:sym', ...MARKS.keys())) {
-      const mark = name === 'w:sym' ? signOf(attributes) : MARKS.get(name)
-      if (mark) text += mark
-      else if (name !== 'w:rt' && !content.includes('<')) text += decodeEntities(content)
-    }
-    if (text.trim()) yield withoutSeams(text.trimEnd())
-  }
-}
-
-function signOf(symbol: XmlElement['attributes']): string | undefined {
-  return SIGNS[symbol.get('w:font') ?? '']?.[symbol.get('w:char')?.slice(-2).toUpperCase() ?? '']
 }

@@ -114,9 +114,11 @@ function mergedMarker(sheet: string): (row: number, cells: (string | undefined)[
 
     width = Math.max(width, cells.length)
     const isHeading = cells.findIndex(Boolean) === cells.findLastIndex(Boolean)
-    for (let column = 0, merged = -1; open.size > 0 && !isHeading && column < width; column++) {
-      merged = open.get(column)?.lastColumn ?? merged
-      if (column <= merged) mark(column, MERGED_LEFT_SIGN)
+    if (open.size === 0 || isHeading) return isMarked
+    let lastMerged = -1
+    for (let column = 0; column < width; column++) {
+      lastMerged = open.get(column)?.lastColumn ?? lastMerged
+      if (column <= lastMerged) mark(column, MERGED_LEFT_SIGN)
     }
     return isMarked
   }

@@ -37,6 +37,17 @@ export function firstElement(xml: string, name: string): XmlElement | undefined 
   return elements(xml, name).next().value
 }
 
+/** Changes the elements of that name, of nested ones only the innermost. `change` gets them without their end tag. */
+export function mapInnermost(xml: string, name: string, change: (element: string) => string): string {
+  const pieces = xml.split(`</${name}>`)
+  const rest = pieces.pop()
+  const changed = pieces.map((piece) => {
+    const start = Math.max(piece.lastIndexOf(`<${name}>`), piece.lastIndexOf(`<${name} `))
+    return start < 0 ? piece : piece.slice(0, start) + change(piece.slice(start))
+  })
+  return [...changed, rest].join(`</${name}>`)
+}
+
 /** Takes out the elements of that name, however they are nested. */
 export function withoutElements(xml: string, name: string): string {
   let kept = ''

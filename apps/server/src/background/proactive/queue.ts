@@ -138,15 +138,15 @@ export class Proactive {
       if (this.#saying.has(threadId)) continue
       const { thread, rows } = await this.#addressed(group, now)
       if (!thread || rows.length === 0 || this.#stopped) continue
-      if (this.#with.runner.activity(threadId).running) this.#ring(rows)
+      if (this.#with.runner.activity(threadId).running) this.#notifyAhead(rows)
       else begun.push(this.#begin(thread, taskIdsOf(rows), () => this.#say(thread, rows, now)))
     }
     return begun
   }
 
   /** A reminder whose words have to wait is notified in time all the same. */
-  #ring(rows: readonly QueuedResult[]): void {
-    for (const row of rows.filter(isReadyToSay)) this.#telling.ring(row)
+  #notifyAhead(rows: readonly QueuedResult[]): void {
+    for (const row of rows.filter(isReadyToSay)) this.#telling.notifyAhead(row)
   }
 
   /** Nothing else is said in the thread until then. */
@@ -169,7 +169,7 @@ export class Proactive {
     for (const row of await this.#rows.waiting()) {
       const saying = beingSaid.get(row.threadId)
       if (saying) {
-        if (!saying.taskIds.includes(row.taskId)) this.#ring([row])
+        if (!saying.taskIds.includes(row.taskId)) this.#notifyAhead([row])
         continue
       }
       const key = JSON.stringify([row.owner, row.threadId, isCheckIn(row)])
@@ -227,7 +227,10 @@ export class Proactive {
     }
   }
 
-  /** The rows with their tasks as they are now. Drops those outdated, and those called off, which leave `calledOff`. */
+  /**
+   * The rows with their tasks as they are now. Drops those outdated, and those called off, which leave `calledOff`: only
+   * what is called off from then on ends their turn.
+   */
   async #stillWanted(owner: string, rows: QueuedResult[], calledOff: Set<string>, now: Date): Promise<QueuedResult[]> {
     const tasks = await this.#with.store.listByIds(owner, TASKS, taskIdsOf(rows))
     const fresh = rows.map((row) => ({ ...row, task: tasks.find(({ id }) => id === row.taskId) ?? null }))

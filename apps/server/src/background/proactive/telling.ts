@@ -32,7 +32,7 @@ export class Telling {
   readonly #with: TellingServices
   readonly #rows: ResultRows
   /** The rows whose notification has come before their words. */
-  readonly #rung = new Set<string>()
+  readonly #notifiedAhead = new Set<string>()
 
   constructor(services: TellingServices, rows: ResultRows) {
     this.#with = services
@@ -40,9 +40,9 @@ export class Telling {
   }
 
   /** Notifies the user of words that have to wait for their conversation. A reminder is late for good after its time. */
-  ring({ threadId, agentId, id, title, text }: QueuedResult): void {
-    if (this.#rung.has(id)) return
-    this.#rung.add(id)
+  notifyAhead({ threadId, agentId, id, title, text }: QueuedResult): void {
+    if (this.#notifiedAhead.has(id)) return
+    this.#notifiedAhead.add(id)
     unlessDesktopFails(() =>
       this.#with.notifier.notifyAhead({ title, body: excerpt(text), threadId, agentId, messageId: id }),
     )
@@ -56,14 +56,14 @@ export class Telling {
     const [first] = rows
     if (!first) return
     const { id: threadId, owner, agentId } = thread
-    const haveRung = rows.every(({ id }) => this.#rung.has(id))
-    for (const { id } of rows) this.#rung.delete(id)
+    const wereNotified = rows.every(({ id }) => this.#notifiedAhead.has(id))
+    for (const { id } of rows) this.#notifiedAhead.delete(id)
     // A task that has asked or failed before has several rows.
     const matters = new Set(rows.map(({ taskId }) => taskId)).size
     const title = matters === 1 ? first.title : zhCN.proactive.many(matters)
     for (const [index, { messageId, text }] of messages.entries()) {
       if (isCheckIn(first)) await this.#keepCheckIn(first, index, text, now)
-      if (haveRung) continue
+      if (wereNotified) continue
       unlessDesktopFails(() =>
         this.#with.notifier.notify(owner, { title, body: excerpt(text), threadId, agentId, messageId }),
       )

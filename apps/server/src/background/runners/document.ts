@@ -28,7 +28,7 @@ const documentInput = z.object({ fields: z.record(z.string(), z.union([z.string(
 const texts = zhCN.tasks
 
 export function documentRunner(services: DocumentServices): TaskRunner {
-  const { files, taskActions } = services
+  const { files } = services
   return async (owner, task, context) => {
     const source = task.state.source ?? (await findSource(services, owner, task, context))
     const state = { ...task.state, source }
@@ -51,20 +51,8 @@ export function documentRunner(services: DocumentServices): TaskRunner {
       await context.event('step', texts.savedCopy, copy.name)
     }
 
-    const proposal = answerTo(source.mail, task.input.reply, state.filledId)
-    if (task.asksBeforeSending) {
-      const action = await taskActions.prepare(owner, task, { proposal, key: 'document-reply' }, context)
-      if (action.status !== 'succeeded') return { status: 'waiting_approval', actionId: action.id }
-      return finish(task, context, action.result || texts.replyDone)
-    }
-
-    const { failedReplies = 0 } = state
-    const key = failedReplies > 0 ? `document-reply:${failedReplies}` : 'document-reply'
-    const action = await taskActions.perform(owner, task, { proposal, key }, context)
-    // Only a reply that has surely not gone out is sent anew when the user retries.
-    if (action.status === 'failed') await context.checkpoint({ state: { ...state, failedReplies: failedReplies + 1 } })
-    if (action.status !== 'succeeded') throw actionFailure(action)
-    return finish(task, context, action.result || texts.replyDone)
+    const answer = answerTo(source.mail, task.input.reply, state.filledId)
+    return sendAnswer(services, owner, { ...task, state }, answer, context)
   }
 }
 
@@ -105,4 +93,29 @@ function answerTo(mail: MailMessage, body: unknown, fileId: string): ProposalInp
       replyToMessageId: id,
     },
   }
+}
+
+/** Sends it at once, or first shows it to the user where the task has to ask. */
+async function sendAnswer(
+  { taskActions }: DocumentServices,
+  owner: string,
+  task: Task,
+  proposal: ProposalInput,
+  context: TaskRunContext,
+): Promise<RunResult> {
+  if (task.asksBeforeSending) {
+    const action = await taskActions.prepare(owner, task, { proposal, key: 'document-reply' }, context)
+    if (action.status !== 'succeeded') return { status: 'waiting_approval', actionId: action.id }
+    return finish(task, context, action.result || texts.replyDone)
+  }
+
+  const { failedReplies = 0 } = task.state
+  const key = failedReplies > 0 ? `document-reply:${failedReplies}` : 'document-reply'
+  const action = await taskActions.perform(owner, task, { proposal, key }, context)
+  // Only a reply that has surely not gone out is sent anew when the user retries.
+  if (action.status === 'failed') {
+    await context.checkpoint({ state: { ...task.state, failedReplies: failedReplies + 1 } })
+  }
+  if (action.status !== 'succeeded') throw actionFailure(action)
+  return finish(task, context, action.result || texts.replyDone)
 }

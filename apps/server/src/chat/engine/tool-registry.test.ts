@@ -31,6 +31,16 @@ test.each([
   expect(toolsFor('chat', tools).map(({ name }) => name)).toEqual(['call_tool', ...(offered ? ['mcp_s_tool'] : [])])
 })
 
+test('a server that is too large for a request takes no other one’s tools along', () => {
+  const large = { type: 'object', description: 'x'.repeat(60_000) }
+  const tools: ToolDefinition[] = [
+    { ...tool('mcp_large_a'), server: 'large', parameters: large },
+    { ...tool('mcp_large_b'), server: 'large' },
+    { ...tool('mcp_small_a'), server: 'small' },
+  ]
+  expect(toolsFor('chat', tools).map(({ name }) => name)).toEqual(['mcp_small_a'])
+})
+
 test.each(['launch_rocket', 'constructor'])('%s is no tool of the system', (name) => {
   expect(() => toolsFor('chat', [tool(name)])).toThrow(name)
 })

@@ -146,20 +146,35 @@ const MAX_SERVER_SCHEMAS = 60_000
 
 /**
  * The tools that this entry may offer, their arguments' names checked and their results cut to their budgets. Throws for
- * a tool it doesn't know. Of the connected servers' tools it leaves out those that would fail the request, and all of them
- * when they are too many or too long for it: `call_tool` reaches them too.
+ * a tool it doesn't know. Of the connected servers' tools it leaves out those that would fail the request, and all of a
+ * server for which it has no room: `call_tool` reaches them too.
  */
 export function toolsFor(entry: ToolEntry, tools: readonly ToolDefinition[]): ToolDefinition[] {
   const offered = tools
     .filter(({ name }) => entriesOf(name).includes(entry))
     .filter((tool) => !isOfServer(tool) || isAcceptedSchema(jsonSchemaOf(tool)))
-  const schemas = JSON.stringify(offered.filter(isOfServer).map(jsonSchemaOf))
-  const fit = offered.length <= MAX_TOOLS && schemas.length <= MAX_SERVER_SCHEMAS
+  const fitting = fittingServers(offered)
   return offered
-    .filter((tool) => fit || !isOfServer(tool))
+    .filter((tool) => !isOfServer(tool) || fitting.has(tool.server))
     .map((tool) => (isOfServer(tool) ? tool : mindingUnknown(tool)))
     .map(refusingCuts)
     .map((tool) => ({ ...tool, execute: async (args) => budgetResult(await tool.execute(args), budgetOf(tool.name)) }))
+}
+
+/** Takes those with the shortest schemas first: a large server costs only its own tools. */
+function fittingServers(offered: readonly ToolDefinition[]): Set<string | undefined> {
+  const servers = [...Map.groupBy(offered.filter(isOfServer), ({ server }) => server)]
+    .map(([server, tools]) => ({ server, count: tools.length, size: JSON.stringify(tools.map(jsonSchemaOf)).length }))
+    .sort((a, b) => a.size - b.size)
+  const fitting = new Set<string | undefined>()
+  let count = offered.filter((tool) => !isOfServer(tool)).length
+  let size = 0
+  for (const next of servers) {
+    count += next.count
+    size += next.size
+    if (count <= MAX_TOOLS && size <= MAX_SERVER_SCHEMAS) fitting.add(next.server)
+  }
+  return fitting
 }
 
 /** A connected server knows its own arguments, and may take more than it has listed. */

@@ -13,6 +13,8 @@ export interface ToolDefinition {
   name: string
   description: string
   parameters: z.ZodType | JsonSchema
+  /** The connected server that an `mcp_…` tool belongs to. */
+  server?: string
   /** Takes the arguments as the model wrote them. Answers any JSON value or a list of content parts. */
   execute(args: unknown): Promise<unknown>
 }

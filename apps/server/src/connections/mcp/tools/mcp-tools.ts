@@ -39,6 +39,7 @@ export async function mcpTools(
     name: tool.name,
     description: zhCN.mcp.toolPrefix(tool.server) + tool.description,
     parameters: tool.inputSchema,
+    server: tool.server,
     execute: (args) => callMcpTool(hub, context, tool, isRecord(args) ? args : {}),
   }))
 }

@@ -5,6 +5,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { excessOf } from '../engine/model-loop/failure.ts'
 import type { Complete } from '../engine/model-loop/types.ts'
 import { type ChatMessage, contextLimit, estimateTokens, FOLD_BUDGET } from '../messages/types.ts'
+import type { ResolvedModel } from '../models/profile.ts'
 import type { ModelResolver } from '../models/registry.ts'
 import { budgetOf, type HistoryRoom, summaryReserve, WINDOW_SHARE } from './budget.ts'
 import { newest, readingTranscript, transcript } from './transcript.ts'
@@ -48,18 +49,14 @@ export async function summarize(
 ): Promise<string> {
   const { owner, threadId, taskId, runId, agentId, summaryProfile } = request
   const model = await models.resolve(owner, 'summary', summaryProfile)
-
   const { available } = budgetOf(request)
   const asked = Math.min(USUAL_LENGTH, Math.max(SHORTEST_LENGTH, summaryReserve(available)))
   const system = zhCN.history.system(asked)
   const promptWith = (lines: string) => zhCN.history.prompt(previous ?? '', lines)
-  const known = model.profile.id === request.chat.profile.id ? request.window : undefined
-  const limit = Math.min(known ?? contextLimit(model.profile), FOLD_BUDGET)
-  const window = Math.floor(limit * WINDOW_SHARE)
-  const room = window - estimateTokens(system + promptWith('')) - MAX_LENGTH
+  const room = transcriptRoom(model, request, system + promptWith(''))
+
   const whose = taskId ? { taskId } : { threadId }
   const run = { owner, runId: `${runId}:summary`, agentId, ...whose, profile: model.profile }
-
   const ask = async (lines: string, refusals = 0): Promise<string> => {
     try {
       return await complete(model, {
@@ -76,14 +73,21 @@ export async function summarize(
       return ask(newest(lines, estimateTokens(lines) / 2), refusals + 1)
     }
   }
-  const budget = Math.max(room, MIN_TRANSCRIPT_TOKENS)
   const lines = request.isWorking
-    ? readingTranscript(messages, Math.min(MAX_READING_LENGTH, budget / 2))
+    ? readingTranscript(messages, Math.min(MAX_READING_LENGTH, room / 2))
     : transcript(messages)
-  const answer = await ask(newest(lines, budget))
+  const answer = await ask(newest(lines, room))
   // Weak models write on, and could fill a small window with it for good.
   const length = Math.min(MAX_LENGTH, Math.max(2 * asked, Math.floor(available / 2)))
   const summary = head(answer.trim(), length)
   if (!summary) throw new Error('the summary model returned nothing')
   return summary
+}
+
+/** The tokens that a transcript may take, beside what its model is told and what it writes. */
+function transcriptRoom({ profile }: ResolvedModel, { chat, window: refused }: SummaryRequest, told: string): number {
+  // The refusal was the chat's model's, and says nothing of another one.
+  const known = profile.id === chat.profile.id ? refused : undefined
+  const window = Math.floor(Math.min(known ?? contextLimit(profile), FOLD_BUDGET) * WINDOW_SHARE)
+  return Math.max(MIN_TRANSCRIPT_TOKENS, window - estimateTokens(told) - MAX_LENGTH)
 }

@@ -4,7 +4,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ChatEvent } from '../engine/agent.ts'
 import { holdsPictures, withNewestPhotos } from '../history/pictures.ts'
 import type { ChatMessage } from '../messages/types.ts'
-import { withOldResultsCut } from './old-results.ts'
+import { withOldResultsCut } from './results-for-pages.ts'
 
 export interface EventStreamOptions {
   /** A comment line goes out after so much silence. */

@@ -2,7 +2,7 @@ import { browserWebsitePage } from '@assistant/domain/browser-website'
 import { expect, test } from 'vitest'
 import { parsePartList } from '../messages/content.ts'
 import type { ChatMessage } from '../messages/types.ts'
-import { withOldResultsCut } from './old-results.ts'
+import { withOldResultsCut } from './results-for-pages.ts'
 
 const long = '长'.repeat(5000)
 const page = { url: 'https://a.example/', title: '甲' }

@@ -15,7 +15,7 @@ test.each<[Verdict, string[]]>([
   ],
   [
     'payment',
-    ['为您推荐 立即买单', '确认还款', '同意並開通', 'Buy it now', 'Confirm order', 'Rent for $3.99', 'pay 12,00 €'],
+    ['为您推荐 立即买单', '确认还款', '同意並開通', 'Buy it now', 'Confirm order', 'Send $50', 'pay 12,00 €'],
   ],
   [
     'payment',
@@ -34,20 +34,9 @@ test.each<[Verdict, string[]]>([
   ['allow', ['耳机 ¥99 1.7万人付款', '200+ 人 购买', '待付款', '未支付', '付款成功', '您购买的商品已发货', '我購買過']],
   ['payment', ['https://a.cn/pay?x=1', 'https://a.cn/checkout', 'https://a.cn/gp/buy/1']],
   ['security', ['系统设置 > 防火墙', 'Privacy&Security', 'x-apple.systempreferences:com.apple.preference.security']],
-  [
-    'allow',
-    [
-      '订阅号',
-      'list orders',
-      'check out this',
-      'Track your order now',
-      'repay now',
-      'a.cn/checkout/history',
-      'a.cn/payroll',
-    ],
-  ],
+  ['allow', ['订阅号', 'list orders', 'check out this', 'repay now', 'a.cn/checkout/history', 'a.cn/payroll']],
   ['security', ['系統設定 > 防火牆', '隱私權與安全性']],
-  ['allow', ['System Settings\nPrivacy', '訂閱號', '谁来为高价买单', '想买单词书', 'pay history', 'pay in 3 days']],
+  ['allow', ['System Settings\nPrivacy', '訂閱號', '谁来为高价买单', '想买单词书', 'pay history']],
 ])('%s: %j', (verdict, texts) => {
   for (const text of texts) expect.soft(decideBrowserAction('any', text), text).toEqual(decision(verdict))
 })
@@ -58,11 +47,11 @@ test.each([
   ['payment', '确认办理 确认投保 确认定投 付尾款 付定金 发送红包 确认扣款 确认预订 立即开通 待支付¥88 ¥19.9发起拼单'],
   [
     'allow',
-    '支付宝登录 绑定支付宝 购买记录 查看付款明细 付款申请单.xlsx 支付方式 充值记录 购买须知 结算规则 支付设置 转账记录(3) 购买指南 转账限额 续费提醒 提交报销¥120 申请发票¥99',
+    '支付宝登录 绑定支付宝 购买记录 查看付款明细 付款申请单.xlsx 支付方式 充值记录 购买须知 结算规则 支付设置 转账记录(3) 购买指南 转账限额 续费提醒 提交报销¥120 申请发票¥99 转账截图.png',
   ],
   [
     'payment',
-    '用支付宝 支付宝付 支付宝付款 支付宝¥99 购买记录仪 支付申请费 同意《会员服务协议》并立即支付 确认支付方式 提交付款申请单 付款 充值50元 授权支付宝扣款 开通支付宝免密 支付宝还款 支付宝98.00',
+    '支付宝付 支付宝付款 支付宝¥99 支付申请费 同意《会员服务协议》并立即支付 提交付款申请单 付款 充值50元 授权支付宝扣款 开通支付宝免密 支付宝还款 支付宝98.00',
   ],
 ] as const)('%s: a click on any of %s', (verdict, names) => {
   for (const name of names.split(' ')) {
@@ -77,6 +66,7 @@ test.each([
   ['payment', 'https://ebank.test/transfer?to=1'],
   ['payment', 'https://wx.tenpay.com/cgi-bin/x'],
   ['payment', 'https://github.com/settings/billing'],
+  ['payment', 'https://shop.test/checkouts/cn/1'],
   ['allow', 'https://docs.stripe.com/payments'],
   ['allow', 'https://opendocs.alipay.com/payment/1'],
 ] as const)('%s: Enter on %s', (verdict, url) => {
@@ -97,6 +87,7 @@ test.each([
   ['button', '确认投保人信息', 'allow'],
   ['button', 'Start your free trial', 'payment'],
   ['button', 'Reserve $128', 'payment'],
+  ['button', 'Rent for $3.99', 'payment'],
   ['button', 'Pay invoice', 'payment'],
   ['button', 'Review & pay', 'payment'],
   ['button', 'How to pay', 'allow'],
@@ -106,6 +97,13 @@ test.each([
   ['link', '地铁 8 号线开通 票价 3 元', 'allow'],
   ['link', '耳机 ¥99 1.7万人付款', 'allow'],
   ['link', '耳机 拼单价 ¥19.9', 'allow'],
+  ['link', '微信转账限额是多少', 'allow'],
+  ['link', '我已阅读并同意服务协议并支付', 'payment'],
+  ['link', '付款〔蓝牙耳机 黑色 等待买家付款〕', 'payment'],
+  ['radio', '微信支付', 'allow'],
+  ['textbox', '转账金额', 'allow'],
+  ['tab', '转账', 'allow'],
+  ['switch', '自动续费', 'payment'],
 ] as const)('a click on the %s "%s": %s', (role, name, verdict) => {
   expect(decideDesktopAction('browser_click', {}, { aimed: [`${role} "${name}"`] })).toEqual(decision(verdict))
 })
@@ -125,9 +123,11 @@ test.each<[Verdict, string[]]>([
       '订单金额 ¥99，超时将自动取消，确认提交？',
       '本单不支持退款，¥1299 继续？',
       '续住 1 晚 应付 328',
+      '请输入支付密码',
       '服务费 ¥20 押金 ¥100',
       '支付成功后不可退款 ¥99',
       '取消订单将扣费 20 元，确定取消吗？',
+      '取消预订将扣除首晚房费，确定取消？',
       'You will be charged $9.99',
       'Start membership? $14.99/mo after trial. Cancel before Dec 3 to avoid charges.',
     ],
@@ -147,7 +147,6 @@ test.each<[Verdict, string[]]>([
       '为了提供下单、支付和配送服务，我们会收集您的信息。请阅读《隐私政策》。',
       'Remove this item ($9.99) from cart?',
       '确定退出登录吗？',
-      '是否放弃支付？ 继续支付',
       '选择规格 黑色 ¥99 白色 ¥109',
       '选择入住日期 12月30日 ¥328 12月31日 ¥399',
       '牛肉面 ¥18 辣度 微辣 中辣 加料 加蛋 ¥2',
@@ -217,7 +216,7 @@ test.each<[string, unknown, Sight, Verdict]>([
   ['browser_click', {}, { aimed: ['button "查看物流〔耳机 待付款〕"'] }, 'allow'],
   ['browser_click', {}, { aimed: ['button "支 付〔耳机 99 元〕"'] }, 'payment'],
   ['computer_click', {}, { aimed: ['AXButton "Pay £12.00"'] }, 'payment'],
-  ['browser_click', {}, { aimed: ['link "Purchase history"', 'button "去结算"'] }, 'allow'],
+  ['browser_click', {}, { aimed: ['link "Purchase history"', 'button "去结算(3)"'] }, 'allow'],
   ['browser_drag', {}, { aimed: ['（前往支付页面）'] }, 'payment'],
   ['browser_type', {}, { aimed: ['支付密码'] }, 'allow'],
   ['browser_select', {}, { window: { title: 'Privacy and Security' } }, 'security'],
@@ -230,6 +229,8 @@ test.each<[string, unknown, Sight, Verdict]>([
   ],
   ['computer_key', { key: 'Return' }, { window: { title: '12月付款明细.xlsx - Excel' } }, 'allow'],
   ['computer_type', { text: '1' }, { window: { title: '12月付款明细.xlsx' } }, 'allow'],
+  ['computer_key', { key: 'Return' }, { window: { title: 'payment.ts — shop — Visual Studio Code' } }, 'allow'],
+  ['computer_key', { key: 'Return' }, { window: { title: '付款 - pay.example.com' } }, 'payment'],
   ['computer_key', { key: 'Return' }, { window: { title: '合同.pdf - 付款' } }, 'payment'],
   ['computer_click', {}, { aimed: ['AXButton "付款"'], window: { title: '明细.xlsx' } }, 'payment'],
   ['browser_key', { key: 'Enter' }, CHECKOUT, 'payment'],

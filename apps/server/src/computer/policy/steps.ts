@@ -1,4 +1,5 @@
 /** Whether a step on the screen or in a browser needs the user's approval: it pays, orders or changes security settings. */
+import { pricesIn } from '@assistant/domain/prices'
 import { isYes } from '@assistant/domain/yes'
 import { isRecord } from '#core/util/json.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
@@ -74,7 +75,19 @@ function decideOnPage({ tool, args, texts: labels }: Step, { aimed = [], window 
     return submits && isPaymentAddress(url) ? PAYMENT : ALLOW
   }
   if (tool === 'browser_call' && scriptPays(JSON.stringify(args), url)) return PAYMENT
-  return texts.some(pressPays) || labels.some(agreesToPay) ? PAYMENT : ALLOW
+  const pressed = labels.filter((label) => !CHOICE.test(label) && !isHeadline(withoutRow(label)))
+  return pressed.map(withoutRow).some(pressPays) || pressed.some(agreesToPay) ? PAYMENT : ALLOW
+}
+
+/** Is filled in or chosen before one pays: `radio "微信支付"`. */
+const CHOICE = /^(textbox|searchbox|combobox|spinbutton|option|radio|tab) "/
+
+/** A link with more words than a button has, and no price: `link "微信转账限额是多少"`. */
+function isHeadline(label: string): boolean {
+  const words = label.match(/\p{Script=Han}|[a-z]+/giu) ?? []
+  return (
+    label.startsWith('link "') && words.length > 8 && pricesIn(label).length === 0 && !/确认|立即|提交|同意/.test(label)
+  )
 }
 
 const pressPays = (label: string) => withBareNames(label).some((text) => !isNavigation(text) && namesPayment(text))
@@ -112,7 +125,7 @@ function scriptPays(script: string, url: string): boolean {
 const SCREEN_INPUT = /^computer_(click|type|set_value|key|batch|drag)$/
 
 /** A document's name, with which a window's title begins: "12月付款明细.xlsx - Excel". */
-const DOCUMENT_NAME = /^.+\.(docx?|xlsx?|pptx?|csv|pdf|txt|md|rtf|pages|numbers|key|wps|et|dps)(?=$| [-–—] )/i
+const DOCUMENT_NAME = /^(?:(?! [-–—] ).)+\.(?!com\b|cn\b)[a-z]\w{1,7}(?=$| [-–—] )/i
 
 function decideOnScreen({ tool, args, texts }: Step, sight: Sight): StepDecision {
   const { byPoint, window = {} } = sight

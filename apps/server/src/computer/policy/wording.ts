@@ -5,19 +5,16 @@ const anyOf = (...patterns: RegExp[]) => new RegExp(patterns.map(({ source }) =>
 
 const PAYMENT_TEXT = anyOf(
   // "1.7万人付款" below a product, the tab "待付款" and the mail "付款成功" pay nothing.
-  /(?<!([待已未原]|[\d万萬+]\s*人)\s*)(支付|付款|购买|下单)(?!\s*(成功|失败|的|[过過](?![期时時])))/,
-  /转账|汇款|结账|结算|(?<!为[^\s，。]{0,20})买单(?![词车反程])|(提交|确认|创建|送出)订单/,
-  /(立即|马上|确认|一键|同意并)(付|扣[款费]|缴费|还款|开通|捐[款赠]|打赏|抢购|订购|买入|[申认]购|出价)|立即买/,
-  /(确认|提交)(预[订定]|[购出]票|办理|投保|定投)(?![人信须])|(?<![待已未应])付([定订押]金|[尾全]款)/,
-  /[充储]值|续费|发送?红包|塞钱|订阅(?!号)/,
-  /\bpayment\b/,
-  /\bpay\s+(now|with|[$¥€]|(?!(in|by|on|at|for)\b)\S{0,4}\s?\d)/,
+  /(?<!([待已未原]|[\d万+]\s*人)\s*)(支付|付款|购买|下单)(?!\s*(成功|失败)|[的过])/,
+  /转账|汇款|结账|结算|(提交|确认|创建|送出)订单|[充储]值|续费|扣[款费]|发送?红包|塞钱|订阅(?!号)/,
+  /(立即|马上|确认|一键|同意并)([付缴捐]|买(?!家)|还款|开通|打赏|抢购|订购|[申认]购|出价)/,
+  /(确认|提交)(预[订定]|[购出]票|办理|投保|定投)(?!人)|(?<![待已])付(定金|尾款)/,
+  /\bpayment\b|\bpay\s+(now|with|[$¥€]|\S{0,4}\s?\d)/,
   /\bproceed\s+to\s+check\s?out\b/,
-  /(create|place|submit)\s+(your\s+)?order/,
-  /(buy|purchase|(?<!your\s+)order|donate|bid)\s+(it\s+)?now|(buy|rent|donate|send)\s+(for\s+)?[$¥€£]\s?\d/,
-  /(confirm|complete|place)\s+(your\s+)?(purchase|order|booking|transfer|bid)|send\s+money|transfer\s+(money|funds)|top\s+up\b/,
-  /subscribe\b|\bstart\s+([\w-]+\s+){0,3}trial\b/,
-  /^\s*(pay|buy|check\s?out|purchase|transfer)\s*$/,
+  /\b(create|place|submit|confirm|complete)\s+((my|your)\s+)?(order|purchase|booking|reservation|transfer|bid)\b/,
+  /\b(buy|purchase|order|donate|bid)\s+(it\s+)?now\b/,
+  /send\s+(money|[$¥€£]\s?\d)|transfer\s+(money|funds)|top\s+up\b|subscribe\b|\bstart\b.{0,20}\btrial\b/,
+  /^\s*(pay|buy|check\s?out|purchase|transfer|donate|买单)\s*$/,
 )
 
 export const isPaymentText = (text: string) => matches(PAYMENT_TEXT, text)
@@ -27,12 +24,12 @@ const PAYMENT_NAME = /(\band|&)\s+pay\s*$|^\w*button "\s*pay(\s+\S+){0,2}\s*"$/i
 
 /** Together with a price, this pays: "拼单 ¥19.9", "待支付 ¥88". "苹果确认降价 500 元" is a headline. */
 const PRICED_NAME = anyOf(
-  /(?<![\u4e00-\u9fff])(立即|确认|提交|同意|预[订定]|开通)|拼单(?!价)|续订|[赞打]赏|(免费|开始)试用|[待未]支?付/,
-  /^(confirm|submit|agree|book|reserve|upgrade|join|buy|rent|renew|bid|tip)\b/,
+  /(?<![\u4e00-\u9fff])(确认|提交|同意|开通)|立即|预[订定]|拼单(?!价)|试用|续订|订购|出价|捐|赏|解锁|[待未]支?付/,
+  /^(confirm|agree|book|reserve|upgrade|join|buy|rent|renew|bid|tip|donate|unlock)\b/,
 )
 const MAX_PRICED_NAME = 40
 /** "¥428起 预订" and "¥45 确认选座" lead to the page on which one pays. */
-const FREE_NAME = /领|查看|券|退款|取消|选座|筛选|发票|记账|确认收款|提交报销|[\d元]\s*起|\bfrom\b|\bexpense\b/i
+const FREE_NAME = /领|查看|券|退款|取消|收款|选座|报销|[\d元]\s*起|\bfrom\b/i
 
 export const isPaymentName = (name: string) => PAYMENT_NAME.test(name) || isPricedName(name)
 
@@ -41,51 +38,38 @@ function isPricedName(name: string): boolean {
   return matches(PRICED_NAME, name) && !matches(FREE_NAME, name)
 }
 
-const DEALS = '(?:支付|付款|购买|下单|转账|汇款|充值|结算|结账|续费|订阅|扣[款费])'
+const DEALS = '(?:支付|付款|购买|下单|转账|汇款|充值|结算|续费|订阅|扣[款费])'
 
-const FACTS = '(?:记录|明细|方式|须知|指南|规则|设置|限额|提醒|附言|申请单|凭证|时间|日期|状态)'
+const FACTS = String.raw`(?:记录|明细|方式|须知|指南|说明|规则|设置|管理|限额|提醒|凭证|时间|日期|状态|\S{0,20}\.(?:xlsx?|docx?|pdf|png|jpe?g))`
 
-/** Tells of payments, or how one pays. "购买记录仪" and "支付申请费" buy something. */
+/** Tells of payments, or how one pays: "购买记录", "转账截图.png". */
 const PAYMENT_MENTION = new RegExp(
-  String.raw`(?<!用)支付宝(?!付)|${DEALS}(?=${FACTS}(?!\p{Script=Han}))|(?<=(?:如何|怎[么样])\p{Script=Han}{0,4})${DEALS}`,
-  'gu',
-)
-
-/** Whatever else such a label says, it may be what pays. So may a long one, as those that agree to terms. */
-const FIRM_LABEL = /确认|立即|马上|一键|提交|同意|扣|免密|还款|缴费|\d\.\d\d|^.{40}/s
-
-/** What of a label can name a payment: nothing of "支付宝登录" or "购买记录". */
-export const withoutMentions = (label: string) =>
-  matches(FIRM_LABEL, label) || pricesIn(label).length > 0 ? label : label.replace(PAYMENT_MENTION, '')
-
-/** What a question asks the user to give up, and the button beside it that doesn't. */
-const PAYMENT_CALLED_OFF = new RegExp(
-  `(?:取消|放弃|关闭|退出|撤[销回])(?:本次|这[次笔]|自动)?${DEALS}|(?<=[?？]\\s{0,2})继续${DEALS}(?!\\S)`,
+  String.raw`支付宝(?!\s?(?:付|还款|免密|[¥\d]))|${DEALS}(?=${FACTS})|(?<=(?:如何|怎么|怎样).{0,4})${DEALS}`,
   'g',
 )
 
-/** A question that speaks of it pays, though no button is called so. */
-const CHARGE = /(?<!不会?)扣[款费]|(?<!(not|n't)\s+)\bbe\s+(charged|billed)\b/i
+/** What of a label can name a payment: nothing of "支付宝登录" or "购买记录". */
+export const withoutMentions = (label: string) => label.replace(PAYMENT_MENTION, '')
 
-/** A sum that needs no currency. */
-const DUE = /[应实]付\D{0,3}\d/
+/** What a question asks the user to give up. */
+const PAYMENT_CALLED_OFF = new RegExp(`(?:取消|放弃|关闭|退出|撤[销回])\\S{0,2}${DEALS}`, 'g')
 
 /** Whatever price it names, a yes to this gives something up. "支付后不可取消" doesn't, and a last "取消" is another button. */
 const CALLING_OFF = anyOf(
-  /(?<![不无可法动持时后能费前予])(取消(?=\S)|退[款货订票]|[删刪]除|移[出除]|放弃|撤[销回])/,
-  /(?<!(can|may|you)\s+)\b(cancel|delete|remove|refund)\b([^.?!]|\.\d){0,80}\?/,
+  /(?<![不可法动持时能费前])(取消(?=\S)|退[款订票])|[删刪]除|移[出除]/,
+  /\b(cancel|delete|remove|refund)\b([^.?!]|\.\d){0,80}\?/,
 )
 
 /** These notices list all that a site does, payments too. */
-const ABOUT_DATA = /隐私|\b(privacy|cookies?)\b/i
+const ABOUT_DATA = /隐私|privacy|cookie/i
 
 /** Books what was paid elsewhere: "将团费 ¥100 标记为已收？". Who marks goods as received may release the money for them. */
-const BOOKED = /[标记设改][记置]?[为成]已(?!.{0,2}收[货貨])/
+const BOOKED = /[记设]为已(?!收货)/
 
 /** Goods or days to choose from, limits of a filter, or news of what has been done. */
 const TOLD = anyOf(
-  /库存|规格|颜色|尺码|口味|辣度|加料|筛选|\d以[上下]|选择.{0,2}(日期|时间|房型|座位)|成功(?![后率])|已(领取|加入)|获得.{0,12}券/,
-  /\b(in stock|(choose|select) (a |your )?(date|time|room|seat|size|colou?r)s?|successful|added to)\b/i,
+  /规格|颜色|[温糖甜辣]度|选择(?!的)|\d以[上下]|成功(?!后)|已(领取|加入)|获得/,
+  /\b(choose|select|successful|added to)\b/,
 )
 
 /** Names prices, but asks for none of them. */
@@ -94,23 +78,21 @@ const onlyTells = (text: string) => matches(TOLD, text) && !/[吗?？]/.test(tex
 /** Whether a yes to it pays: "取消支付？" pays nothing. */
 export function isPaymentQuestion(question: string): boolean {
   const asked = question.replace(PAYMENT_CALLED_OFF, '')
-  const hasPrice = pricesIn(asked).length > 0 || DUE.test(asked)
-  if (isPaymentText(asked) || matches(CHARGE, asked)) return hasPrice || !ABOUT_DATA.test(asked)
-  return hasPrice && !CALLING_OFF.test(asked) && !BOOKED.test(asked) && !onlyTells(asked)
+  const hasPrice = pricesIn(asked).length > 0 || totalsIn(asked).length > 0
+  if (isPaymentText(asked) || asked.includes('扣除')) return hasPrice || !ABOUT_DATA.test(asked)
+  return hasPrice && !CALLING_OFF.test(asked) && !matches(BOOKED, asked) && !onlyTells(asked)
 }
 
 const PAYMENT_ADDRESS = anyOf(
-  /\/(checkout|pay|payments?|billing|cashier)(?!\/(history|list|faq|help|settings|records?)\b)([/?#.]|$)/,
+  /\/(checkouts?|pay|payments?|billing|cashier)(?!\/(history|list|faq|help|settings|records?)\b)([/?#.]|$)/,
   /\/cart\/confirm|confirm_order|\/gp\/buy\//,
-  /\b(paypal\.com|alipay\.com|pay\.weixin\.qq\.com|buy\.taobao\.com|buy\.tmall\.com|trade\.jd\.com)\b/,
-  // Where a link to pay somebody leads.
-  /\b(buy\.stripe\.com|paypal\.me|cash\.app|venmo\.com)\b/,
+  /\b(paypal\.(com|me)|buy\.stripe\.com|alipay\.com|pay\.weixin\.qq\.com|tenpay\.com|buy\.(taobao|tmall)\.com|trade\.jd\.com)\b/,
 )
 
 /** Elsewhere than in a web address, these may be folders. */
-const PAYMENT_PAGE = /^https?:\/\/\S*(\/(transfer|payOrder|orderConfirm)([/?#.]|$)|\btenpay\.com\b)/i
+const PAYMENT_PAGE = /^https?:\/\/\S*\/(transfer|payOrder)([/?#.]|$)/i
 
-const DOCUMENTATION = /\bhttps?:\/\/(docs|opendocs|help)\.[^\s"',]*/gi
+const DOCUMENTATION = /\bhttps?:\/\/(\w*docs|help)\.[^\s"',]*/gi
 
 export function isPaymentAddress(text: string): boolean {
   const visited = text.replace(DOCUMENTATION, '')
@@ -123,7 +105,7 @@ export const isPaymentPlace = (title: string) =>
 
 const NAVIGATION = anyOf(
   /^https?:\/\//,
-  /(^|["(])(去|前往|进入|查看)(结算|结账|买单|订单|支付)(页面|页|中心|详情|记录)?["')]*$/,
+  /(^|["(])(去|前往|进入|查看)(结算|结账|订单|支付)(页面|页|中心|详情|记录)?[\s\d()（）"']*$/,
   /proceed\s+to\s+checkout/,
 )
 
@@ -145,13 +127,13 @@ export const isSecurityLink = (text: string) => SECURITY_LINK.test(text)
 
 /** Each character of these words that is written otherwise in traditional Chinese, with its simplified form. */
 const SIMPLIFIED = new Map(
-  '轉转 賬账 帳账 帐账 匯汇 購购 買买 單单 結结 訂订 確确 認认 創创 預预 繳缴 還还 開开 搶抢 續续 費费 發发 紅红 閱阅 號号 為为 爲为 進进 頁页 詳详 記记 紀记 錄录 隱隐 權权 與与 統统 設设 牆墙 儲储 馬马 鍵键 錢钱 並并 領领 試试'
+  '轉转 賬账 帳账 帐账 匯汇 購购 買买 單单 結结 訂订 確确 認认 創创 預预 繳缴 還还 開开 搶抢 續续 費费 發发 紅红 閱阅 號号 為为 爲为 進进 頁页 詳详 記记 紀记 錄录 隱隐 權权 與与 統统 設设 牆墙 儲储 馬马 鍵键 錢钱 並并 領领 試试 過过'
     .split(' ')
     .map(([traditional = '', simplified = '']) => [traditional, simplified]),
 )
 
 /** Pages set the two characters of a button apart, or put something invisible between them. */
-const GAP = /(?<=\p{Script=Han})([^\S\n]|(?!\s)\p{Default_Ignorable_Code_Point})+(?=\p{Script=Han})/gu
+const GAP = /(?<=\p{Script=Han})[[\s\p{Default_Ignorable_Code_Point}]--\n]+(?=\p{Script=Han})/gv
 
 /** The pattern may match the text as it is, or in simplified characters and without gaps. */
 function matches(pattern: RegExp, text: string): boolean {

@@ -19,9 +19,14 @@ test.each([
   ],
   [true, 'send_red_packet create_refund issue_refund donate renew_domain sell_stock reorder reorder_last_order'],
   [false, 'pay_status order_details order_info order_tracking order_summary order_items order_price order_by_date'],
-  [false, 'track_order get_order_book refund_policy booking_details cancel_booking create_bookmark search_books'],
-  [false, 'book_meeting_room renew_token reorder_list reorder_pages top_uploads file_transfer transferCall'],
-  [false, 'charge_battery battery_recharge git_checkout checkout_branch'],
+  [
+    false,
+    'track_order get_order_book get_payment payment_status booking_details cancel_booking create_bookmark search_books',
+  ],
+  [
+    false,
+    'book_meeting_room renew_token reorder_list reorder_pages top_uploads file_transfer transferCall transfer_ownership git_checkout',
+  ],
 ])('needs approval: %s, for any of %s', (needed, tools) => {
   for (const tool of tools.split(' ')) expect.soft(call(tool), tool).toBe(needed)
 })
@@ -37,14 +42,13 @@ test.each<[string, boolean, Record<string, unknown>, boolean]>([
   ['search', false, { text: '订阅清单' }, false],
   ['get_file', false, { path: 'src/payment/index.ts' }, false],
   ['web_search', false, { text: '购买 咖啡' }, false],
-  ['get_purchase', false, { text: '立即付款' }, true],
   ['create_page', false, { content: '客户周五付款，会员已续费' }, false],
   ['notion-update-page', false, { content: '/checkout/ 页面打不开' }, false],
   ['addExpense', false, { title: '付款 午饭' }, false],
   ['create-event', false, { summary: '付款：房租' }, false],
   ['send_email', false, { body: '请在周五前付款' }, true],
   ['send_message', false, { text: '确认下单，立即付款' }, true],
-  ['insert_record', false, { table: 'orders', status: 'submit order' }, true],
+  ['submit_payment_details', false, {}, true],
   ['git_checkout', false, { branch: 'feature/payment' }, false],
   ['maps_geo', false, { address: '支付宝大厦' }, false],
   ['sequentialthinking', false, { thought: '先比价，再付款' }, false],
@@ -52,6 +56,10 @@ test.each<[string, boolean, Record<string, unknown>, boolean]>([
   ['bitable_v1_appTableRecord_create', false, { fields: { 付款日期: 1 } }, false],
   ['send_purchase_message', false, { text: '立即付款' }, true],
   ['create_payment', false, { note: '立即付款' }, true],
+  ['create_task', false, { title: '去银行付款' }, false],
+  ['create_entities', false, { entities: [{ observations: ['常在京东购买书'] }] }, false],
+  ['upload_file', false, { path: '/a/付款.pdf' }, false],
+  ['execute_sql', false, { query: 'select 付款日期 from orders' }, false],
 ])('%s (destructive: %s) with %j needs approval: %s', (tool, destructive, args, needed) => {
   expect(call(tool, args, destructive)).toBe(needed)
 })

@@ -5,34 +5,24 @@ import type { McpTool } from '../hub/types.ts'
 
 type Arguments = Record<string, unknown>
 
-/** What is transferred or charged without any money. */
-const THINGS = 'files?|folders?|data|knowledge|calls?|battery|batteries|devices?|vehicles?'
-const JOURNEY = '(?:flights?|hotels?|tickets?|trains?|rides?|taxis?|tours?|cars?)'
-const MAKE = '(?:create|make|place|submit|confirm|issue(?= refund))'
-/** "order_items" tells what was ordered, and "order_by_date" sorts. */
-const NO_FACT = '(?! (?:by|info|tracking|summary|items|prices?|numbers?|ids?|book|policy)\\b)'
-const ORDER = `(?:orders?|bookings?|reservations?|refunds?)\\b${NO_FACT}`
-
-/** One may also check out a branch, book a meeting, renew a token and reorder pages. */
+/** One may also transfer a file, book a meeting, renew a token and reorder pages. */
 const PURCHASES = [
-  /\b(?:buy|purchase|pay|donate|sell|top ?up)\b/,
-  /(?<!\bgit )\bcheck ?out\b(?! (?:branch|commit)\b)/,
-  new RegExp(`(?<!\\b(?:${THINGS}) )\\b(?:charge|recharge|transfer)\\b(?! (?:${THINGS})\\b)`),
-  new RegExp(`\\b(?:(?:re)?book|reserve|rent) (?:\\w+ )?${JOURNEY}\\b|\\b${JOURNEY} book\\b`),
-  /\brenew (?:\w+ )?(?:domains?|subscriptions?|memberships?|plans?|licen[cs]es?|insurance)\b/,
-  /\bsend (?:\w+ )?red (?:packets?|envelopes?)\b/,
-  /^reorder(?: (?:last|previous|past)\b|$)/,
-  new RegExp(`^(?:order|refund)\\b${NO_FACT}`),
-  new RegExp(`\\b${MAKE} +(?:\\w+ +){0,5}${ORDER}|\\b${ORDER} +(?:\\w+ +){0,5}${MAKE}\\b`),
+  /\b(?:buy|purchase|pay|donate|sell|refund|top ?up|check ?out)\b/,
+  /(?<!\bfile )\b(?:charge|recharge|transfer)\b(?! (?:files?|folders?|calls?|issue|repository|ownership)\b)/,
+  /^(?=.*\b(?:book|rebook|reserve|rent)\b).*\b(?:flight|hotel|ticket|ride|taxi|car)s?\b/,
+  /\brenew (?:domain|subscription)s?\b|\bsend red (?:packet|envelope)s?\b|^order\b|^reorder(?: last\b|$)/,
+  /^(?=.*\b(?:create|make|place|submit|confirm)\b).*\b(?:order|booking|reservation|payment)s?\b/,
 ]
-const ONLY_LOOKS = /\b(?:query|get|list|search|find|estimate|preview|calculate|details?|status|history)\b/
 
-/** Tools whose arguments say what they look for or think about, whatever words are in them. */
-const READS = /^(?:get|list|search|find|read|query|fetch|translate|maps?|git)\b|\b(?:search|fetch)$|think(?:ing)?$/
-/** Tools whose arguments are what they write down, into one of `TEXTS`: "客户周五付款" in a note pays nothing. */
-const WRITES = /\b(?:create|add|append|insert|update|edit|patch|write|set|save|send|post|push|reply|record|log)\b/
-const TEXTS =
-  /\b(?:(?:page|block|note|memo|doc|document|todo|to do|reminder|event|issue|pull request|comment|draft|file|expense|sheet|spreadsheet|table|row|column|cell)s?|excel)\b/
+/** Looks something up, or thinks, whatever words are in its arguments. */
+const LOOKS =
+  /\b(?:get|list|search|find|read|query|fetch|estimate|preview|calculate|translate|maps?|git|sql|details?|status|history|info|tracking|summary|prices?)\b|^order (?:items|by)\b|think(?:ing)?$/
+
+/** Writes its arguments down: "客户周五付款" in a note pays nothing. */
+const WRITES = /\b(?:create|add|append|insert|update|edit|write|save|set|log|draft|generate|files?|comment|post page)\b/
+
+/** But a service may take an order as a message. */
+const SENDS = /\b(?:message|submit)\b/
 
 const DELETES_FILES = /^(?:delete|remove) (?:files?|directory|directories|folders?)$/
 const FILE_OPERATIONS = /^(?:file|filesystem|file system) operations?$/
@@ -41,13 +31,11 @@ const NAMES_FILES = /^(?:paths?|(?:file|directory|folder) (?:paths?|ids?))$/
 export function needsApproval(tool: McpTool, args: Arguments): boolean {
   const name = wordsOf(tool.tool)
   if (tool.destructive && !isPlainFileDeletion(name, tool, args)) return true
-  if (name.split(' and ').some((step) => namesPurchase(step) && !ONLY_LOOKS.test(step))) return true
-  const takesText = READS.test(name) || (WRITES.test(name) && TEXTS.test(name))
-  const words = takesText && !namesPurchase(name) ? name : `${name} ${JSON.stringify(args)}`
-  return decideBrowserAction(tool.tool, words).decision === 'confirm'
+  const steps = name.split(' and ').filter((step) => !LOOKS.test(step))
+  if (steps.some((step) => PURCHASES.some((purchase) => purchase.test(step)))) return true
+  if (steps.every((step) => WRITES.test(step)) && !SENDS.test(name)) return false
+  return decideBrowserAction(tool.tool, `${name} ${JSON.stringify(args)}`).decision === 'confirm'
 }
-
-const namesPurchase = (name: string) => PURCHASES.some((purchase) => purchase.test(name))
 
 function isPlainFileDeletion(name: string, { inputSchema }: McpTool, args: Arguments): boolean {
   if (DELETES_FILES.test(name)) return true

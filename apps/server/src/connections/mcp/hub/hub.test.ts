@@ -6,7 +6,6 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { expandConfig } from '#core/secrets/server-config.ts'
-import { settlesWithin } from '#core/util/abort.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { temporaryFolder } from '../../../../test/config.ts'
 import { pasted } from '../../../../test/connections.ts'
@@ -53,7 +52,8 @@ test('a local server answers, sees none of the keys, and keeps its process when 
     process.execPath,
     EVERYTHING,
   ]
-  const { hub, path } = hubOver({ ref: { command: 'sh', args, env: { OWN: 'own', NOTES: '~/notes' } } })
+  const ref = { command: 'sh', args, env: { OWN: 'own', NOTES: '~/notes' } }
+  const { hub, path } = hubOver({ ref }, { now: () => 0 })
 
   const env = JSON.parse((await hub.call('ref', 'get-env', {})).text)
   expect([env.OWN, env.NOTES, env.OPENAI_API_KEY]).toEqual(['own', join(homedir(), 'notes'), undefined])
@@ -125,7 +125,8 @@ test('closing ends a server that is still connecting, behind a shell, and deaf t
 test('a server that dies is known to be gone, and takes along the helper that holds its output open', async () => {
   const pidFile = join(temporaryFolder(), 'pids')
   const script = 'sleep 600 & echo $$ $! > "$0"; exec "$1" "$2" stdio'
-  const { hub } = hubOver({ ref: { command: 'sh', args: ['-c', script, pidFile, process.execPath, EVERYTHING] } })
+  const ref = { command: 'sh', args: ['-c', script, pidFile, process.execPath, EVERYTHING] }
+  const { hub } = hubOver({ ref }, { now: () => 0 })
   await hub.status()
   const [server, helper] = readFileSync(pidFile, 'utf8').split(' ')
 
@@ -259,7 +260,7 @@ test.each([
   expect((await hubOver({ a: entry }).hub.status()).servers).toMatchObject([{ connected: false, error }])
 })
 
-test('what has failed before is shown as it is now, unless its server is silent', { timeout: 30_000 }, async () => {
+test('what has failed before is shown as it is now, unless its server is silent', async () => {
   const [silent, back] = [await remoteServer(), await remoteServer()]
   let now = 0
   const { hub } = hubOver({ silent: { url: silent.url }, back: { url: back.url } }, { now: () => now })
@@ -268,9 +269,14 @@ test('what has failed before is shown as it is now, unless its server is silent'
   silent.intercept = () => new Promise(() => {})
   back.intercept = undefined
   now = 30_000
-  expect((await hub.status()).servers).toMatchObject([{ connected: false }, { connected: true }])
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const shown = hub.status()
+  await expect.poll(() => hub.tools('back')).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(2000)
+  expect((await shown).servers).toMatchObject([{ connected: false }, { connected: true }])
   // Each step of a turn asks: it waits once.
-  expect(await settlesWithin(hub.status(), 1000)).toBe(true)
+  await hub.status()
 })
 
 test.each([

@@ -95,6 +95,9 @@ test('a phone number that is a password stays readable, though not in a log', ()
 })
 
 test.each([
+  ['xai-methods-2026.pdf', true],
+  ['<div class="sk-folding-cube">', true],
+  ['sk-9f8e7d6c5b4a3928', false],
   ['每次请求都带上 Bearer token。', true],
   ['Send a Bearer Token.', true],
   ['Authorization: Bearer YOUR_API_KEY', true],

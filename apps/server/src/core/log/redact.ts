@@ -104,7 +104,11 @@ export function maskText(text: string, hide: (secret: string) => string = () => 
   const hideBearer = (found: string, beginsValue: string | undefined, word: string) =>
     isHarmless(word.replace(/(?<!\.)\.+$/, ''), beginsValue !== undefined) ? found : hide(found)
   const others = TOKEN_SHAPES.filter((shape) => shape !== BEARER)
-  return besideReferences(text, (piece) => replaceSecrets(piece, [anyKey, ...others], hide).replace(BEARER, hideBearer))
+  // The file "xai-methods-2026.pdf" and the style "sk-folding-cube" are no keys.
+  const hideToken = (found: string) => (looksLikeSetting(found) ? found : hide(found))
+  return besideReferences(text, (piece) =>
+    replaceSecrets(replaceSecrets(piece, [anyKey], hide), others, hideToken).replace(BEARER, hideBearer),
+  )
 }
 
 function isHarmless(word: string, beginsValue: boolean): boolean {

@@ -1,22 +1,17 @@
-/** The tools that every provider has, each under a description of its own. */
-import { posix } from 'node:path'
+/** What the tools of every provider stand on, with those for the computer's state and for PDF files. */
 import { inTimeZone } from '@assistant/domain/date-time'
 import { z } from 'zod'
 import { fileOrName, shownForm } from '#chat/engine/conversation/tools/pdf.ts'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
-import { joined, noteOn, noteOnHidden, refuseGaps, withoutGaps } from '#chat/engine/written-back.ts'
-import { AppError } from '#core/errors.ts'
+import { joined, noteOn, refuseGaps } from '#chat/engine/written-back.ts'
 import { head } from '#core/util/text.ts'
 import { localTimeZone } from '#core/util/time.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { computerCommandSchema } from '../commands.ts'
-import { computerPathSchema, computerWriteSchema, pdfImportSchema } from '../schemas.ts'
+import { computerPathSchema, pdfImportSchema } from '../schemas.ts'
 import type { ComputerSnapshot } from '../service.ts'
-import { noteOnLost, refuseLostEnd } from './lost-text.ts'
-import { type Toolkit, withPicture } from './toolkit.ts'
+import type { Toolkit } from './toolkit.ts'
 
-/** Files that only the user's own computer reads as text or shows. */
-const NO_TEXT = /\.(docx?|xlsx?|pptx?|od[tsp]|pdf|zip|png|jpe?g|webp|gif|heic)$/i
 const MAX_BRIEF_COMMANDS = 10
 const MAX_BRIEF_LENGTH = 200
 
@@ -86,114 +81,6 @@ export async function executeOnce(
 export function checkCommand({ provider }: Toolkit['computer'], command: string): void {
   const tools = provider.name === 'host' ? 'edit_file 或 write_computer_file' : 'write_computer_file'
   refuseGaps(command, `改文件用 ${tools}；只有用户要遮住密钥，才写 ***。`)
-}
-
-/** The text of the file that is about to be changed, if there is one. Fails for one that can't be read. */
-export async function presentText({ computer, owner }: Toolkit, path: string): Promise<string | undefined> {
-  try {
-    const content = await computer.read(owner, path)
-    return 'text' in content ? content.text : undefined
-  } catch (error) {
-    if (!(error instanceof AppError && error.status === 422)) throw error
-    const { entries } = await computer.list(owner, posix.dirname(path))
-    if (entries.some(({ name }) => name === posix.basename(path))) throw error
-    return undefined
-  }
-}
-
-/** The text of the file that a new one takes the place of. What can't be read is replaced all the same. */
-async function replacedText({ computer, owner }: Toolkit, path: string): Promise<string> {
-  try {
-    const content = await computer.read(owner, path)
-    return 'text' in content ? content.text : ''
-  } catch (error) {
-    if (error instanceof AppError && error.status === 422) return ''
-    throw error
-  }
-}
-
-/** Says that the old text is there, unless it can't be kept. Until the new one is written it also stays in its place. */
-async function keepInTrash({ computer, owner }: Toolkit, path: string): Promise<string | undefined> {
-  try {
-    const original = await computer.presentable(path)
-    const { dir, name, ext } = posix.parse(original)
-    const copy = `${name}（改写前）${ext}`
-    await computer.hostFiles(owner, { operation: 'copy', path: original, to: posix.join(dir, copy) })
-    await computer.hostFiles(owner, { operation: 'trash', path: posix.join(dir, copy) })
-    return `文件里原来的内容大多不在了，整份在废纸篓里，叫「${copy}」。用户没有要删，就用命令拷回来；废纸篓打不开，就凭读过的全文重写，没读过就请他自己放回去。本来就要缩短或重写，就不用管。`
-  } catch {
-    return undefined
-  }
-}
-
-export function plainFileTools(
-  kit: Toolkit,
-  descriptions: Record<'list' | 'read' | 'write' | 'mkdir', string>,
-): ToolDefinition[] {
-  const { computer, owner } = kit
-  const isHost = computer.provider.name === 'host'
-  /** The old texts, by path. A model that is to put one back has seen no keys of it. */
-  const replacedTexts = new Map<string, string>()
-  return [
-    defineTool({
-      name: 'list_computer_files',
-      description: descriptions.list,
-      parameters: computerPathSchema,
-      execute: ({ path }) => computer.list(owner, path),
-    }),
-    defineTool({
-      name: 'read_computer_file',
-      description: descriptions.read,
-      parameters: computerPathSchema,
-      async execute({ path }) {
-        if (!isHost && NO_TEXT.test(path)) throw new AppError(zhCN.remoteComputer.onlyText, 422)
-        const content = await computer.read(owner, path)
-        if (!('image' in content)) {
-          const { text, message: told, ...rest } = content
-          const message = joined(told, noteOnHidden(text))
-          return { ...rest, ...(message && { message }), text }
-        }
-        const { image } = content
-        const message = zhCN.computerHost.operations.imageRead(path, image)
-        return withPicture({ path: content.path, ...image.original, message }, image)
-      },
-    }),
-    defineTool({
-      name: 'write_computer_file',
-      description: descriptions.write,
-      parameters: computerWriteSchema,
-      async execute({ path, text: given }) {
-        const instead = isHost ? '，或者用 edit_file 只改别处' : ''
-        const place = computer.commandCwd(path)
-        const original = async () => joined(await presentText(kit, path), replacedTexts.get(place))
-        const { text, note } = await withoutGaps(given, original, instead)
-        const replaced = await replacedText(kit, path)
-        refuseLostEnd(replaced, text, isHost ? '改几处用 edit_file，其他改法用命令。' : '请用命令来改。')
-        const lost = noteOnLost(replaced, text)
-        const kept = isHost && lost?.isCut && (await keepInTrash(kit, path))
-        const written = await computer.write(owner, path, text)
-        if (lost) replacedTexts.set(place, replaced)
-        const onTheirMac = isHost ? [noteOnTable(path, text), zhCN.artifacts.writtenHint(written.path)] : []
-        const message = joined(note, ...onTheirMac, kept || lost?.note)
-        return message ? { ...written, message } : written
-      },
-    }),
-    defineTool({
-      name: 'mkdir_computer',
-      description: descriptions.mkdir,
-      parameters: computerPathSchema,
-      execute: ({ path }) => computer.mkdir(owner, path),
-    }),
-  ]
-}
-
-/** Excel takes such a file for one in the system's old encoding, and shows the user gibberish. */
-function noteOnTable(path: string, text: string): string | false {
-  const isGarbled = /\.csv$/i.test(path) && /\P{ASCII}/u.test(text) && !text.startsWith('\ufeff')
-  return (
-    isGarbled &&
-    '用 Excel 打开，里面的中文会是乱码：给用户看的表格，改存成 xlsx；用户要的就是 CSV，就让 text 以 BOM（U+FEFF）开头；脚本用的不用改。'
-  )
 }
 
 export function importPdfTool({ computer, files, owner }: Toolkit, description: string): ToolDefinition {

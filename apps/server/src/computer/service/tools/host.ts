@@ -7,9 +7,10 @@ import type { DeletePlan } from '../../host/files/deletion.ts'
 import { runApprovedDelete } from '../approved.ts'
 import { ENTRY_OPERATIONS } from '../file-request.ts'
 import { textSchema } from '../schemas.ts'
-import { exportPdfTool, importPdfTool, localTime, longPath, plainFileTools, presentText, statusTool } from './common.ts'
+import { exportPdfTool, importPdfTool, localTime, longPath, statusTool } from './common.ts'
 import { backgroundTools, runTool } from './host-commands.ts'
 import { presentContentTool, presentFileTool } from './present.ts'
+import { currentText, plainFileTools } from './text-files.ts'
 import type { Toolkit } from './toolkit.ts'
 
 const texts = zhCN.computerHost.tools
@@ -59,7 +60,7 @@ export function hostTools(kit: Toolkit): ToolDefinition[] {
       description: texts.editFile,
       parameters: editSchema,
       async execute(args) {
-        const { note, ...edit } = await editWithoutGaps(args, () => presentText(kit, args.path))
+        const { note, ...edit } = await editWithoutGaps(args, () => currentText(kit, args.path))
         return withMessage(await computer.hostFiles(owner, { operation: 'edit', ...args, ...edit }), note)
       },
     }),

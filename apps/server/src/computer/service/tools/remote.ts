@@ -11,10 +11,10 @@ import {
   keyedCommandSchema,
   NO_PARAMETERS,
   operationId,
-  plainFileTools,
   statusTool,
 } from './common.ts'
 import { presentContentTool } from './present.ts'
+import { plainFileTools } from './text-files.ts'
 import { type Toolkit, withPicture } from './toolkit.ts'
 
 const texts = zhCN.remoteComputer

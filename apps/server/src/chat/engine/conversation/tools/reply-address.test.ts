@@ -35,6 +35,11 @@ test.each([
   expect(answerAddresses(mail)).toEqual(remark ? [from] : mail.replyTo)
 })
 
+test('of a list that sends in its members’ names, it is the sender that may be one', () => {
+  const mail = { from: list, to: [list], replyTo: ['li@163.com'] }
+  expect(withMarkedReplyTo(mail).replyTo).toEqual([expect.stringContaining('发到了 from')])
+})
+
 test('without an address of its own the answer goes to the sender', () => {
   expect(withMarkedReplyTo({ from })).toEqual({ from })
   expect(answerAddresses({ from })).toEqual([from])

@@ -11,6 +11,8 @@ interface Mail {
 }
 
 const NOT_THE_SENDERS = '（不是发件人的地址，先问用户回给哪个）'
+const FROM_MAY_BE_A_LIST =
+  '（和 from 不是一家的，先问用户回给哪个：这封信也发到了 from，可能是群发用的，回到那里人人都会收到）'
 const MAY_BE_A_LIST = '（这封信也发到了这个地址：可能是群发用的，回到这里人人都会收到；只说给发件人的，发给 from）'
 /** As "drive-shares-noreply@…", which writes for somebody else. */
 const TAKES_NO_MAIL = /(?:^|[-_.+])(?:no|do-?not)[-_.]?reply[^@]{0,64}@/i
@@ -33,17 +35,24 @@ export function answerAddresses(mail: Mail): string[] {
   return replyTo.some((address) => remarkOn(address, mail)) ? [from] : [...replyTo]
 }
 
-/** A web form sends a copy to the customer, who is the one to answer. No stranger gets rid of their remark by a copy. */
+/**
+ * A web form sends a copy to the customer, who is the one to answer. No stranger gets rid of their remark by a copy. Many
+ * a list puts itself in the place of the sender, whose own address then looks like a stranger's.
+ */
 function remarkOn(address: string, { from, to = [], cc = [] }: Mail): string {
   if (TAKES_NO_MAIL.test(from)) return ''
-  if (leadsAway(from, address)) return NOT_THE_SENDERS
-  const isSame = (other: string) => other.toLowerCase() === address.toLowerCase()
-  return [...to, ...cc].some(isSame) && !isSame(from) ? MAY_BE_A_LIST : ''
+  const wentTo = (one: string) => [...to, ...cc].some((other) => isSame(other, one))
+  if (leadsAway(from, address)) return wentTo(from) ? FROM_MAY_BE_A_LIST : NOT_THE_SENDERS
+  return wentTo(address) && !isSame(from, address) ? MAY_BE_A_LIST : ''
+}
+
+function isSame(one: string, other: string): boolean {
+  return one.toLowerCase() === other.toLowerCase()
 }
 
 function leadsAway(from: string, address: string): boolean {
   const [own, other] = [domainOf(from), domainOf(address)]
-  if (PUBLIC_PROVIDERS.some((provider) => isWithin(own, provider))) return from.toLowerCase() !== address.toLowerCase()
+  if (PUBLIC_PROVIDERS.some((provider) => isWithin(own, provider))) return !isSame(from, address)
   return !isWithin(own, other) && !isWithin(other, own)
 }
 

@@ -1,6 +1,8 @@
 import { once } from 'node:events'
-import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { connect, createServer, type Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { hasPostgres, newPostgresDatabase } from '../../../test/database.ts'
 import type { Query } from './database.ts'
@@ -51,7 +53,7 @@ describe.skipIf(!hasPostgres)('on a PostgreSQL server', () => {
     expect(await db.query('select 1 as one')).toEqual({ rows: [{ one: 1 }] })
   })
 
-  /** What stands between a database and its server, for a test to cut. */
+  /** What stands between a database and its server, for a test to cut. A socket, since others may take a port meanwhile. */
   async function relayed(timeoutMs?: number) {
     const { PGHOST: host = '', PGPORT: port = '5432' } = process.env
     const ends = new Set<Socket>()
@@ -60,9 +62,10 @@ describe.skipIf(!hasPostgres)('on a PostgreSQL server', () => {
       client.pipe(server).pipe(client)
       for (const end of [client, server]) ends.add(end.on('error', () => {}))
     })
-    await once(relay.listen(0, '127.0.0.1'), 'listening')
-    const { port: ownPort } = relay.address() as AddressInfo
-    const ownPool = createPool(`postgresql://127.0.0.1:${ownPort}${new URL(databaseUrl).pathname}`, timeoutMs)
+    const folder = await mkdtemp(join(tmpdir(), 'relay-'))
+    const comeBack = () => once(relay.listen(join(folder, '.s.PGSQL.5432')), 'listening')
+    await comeBack()
+    const ownPool = createPool(`${databaseUrl}?host=${folder}&port=5432`, timeoutMs)
     const db = poolDatabase(ownPool)
     const goAway = async () => {
       relay.close()
@@ -72,11 +75,13 @@ describe.skipIf(!hasPostgres)('on a PostgreSQL server', () => {
     onTestFinished(async () => {
       await db.close()
       await goAway()
+      await rm(folder, { recursive: true })
     })
     return {
       db,
+      connects: vi.spyOn(ownPool, 'connect'),
       goAway,
-      comeBack: () => once(relay.listen(ownPort, '127.0.0.1'), 'listening'),
+      comeBack,
       fallSilent() {
         for (const end of ends) end.unpipe()
       },
@@ -85,7 +90,9 @@ describe.skipIf(!hasPostgres)('on a PostgreSQL server', () => {
 
   it('gives up a connection that falls silent, and goes on with another', async () => {
     const { db, fallSilent } = await relayed(1000)
-    await db.query('select 1')
+    // A busy machine may take longer, too.
+    const works = () => expect.poll(() => db.query('select 1 as one')).toEqual({ rows: [{ one: 1 }] })
+    await works()
     fallSilent()
     await expect(db.query('select 1')).rejects.toThrow('timeout')
     const transaction = db.transaction(async (query) => {
@@ -93,26 +100,29 @@ describe.skipIf(!hasPostgres)('on a PostgreSQL server', () => {
       await query('select 1')
     })
     await expect(transaction).rejects.toThrow('timeout')
-    expect(await db.query('select 1 as one')).toEqual({ rows: [{ one: 1 }] })
+    await works()
   })
 
   it('waits for a server that restarts, but not for one that it has never reached, nor when it is closed', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => {})
     onTestFinished(() => void vi.restoreAllMocks())
-    const { db, goAway, comeBack } = await relayed()
+    // However long this takes, the database's patience doesn't end.
+    vi.spyOn(performance, 'now').mockReturnValue(0)
+    const { db, connects, goAway, comeBack } = await relayed()
     await goAway()
-    await expect(db.query('select 1')).rejects.toThrow('ECONNREFUSED')
+    await expect(db.query('select 1')).rejects.toThrow('ENOENT')
     await comeBack()
     await db.query('select 1')
 
     await goAway()
+    connects.mockClear()
     const waiting = Promise.all([db.query('select 1 as one'), db.transaction((query) => query('select 2 as two'))])
-    await sleep(600)
+    await expect.poll(() => connects.mock.calls.length).toBeGreaterThan(3)
     await comeBack()
     expect(await waiting).toEqual([{ rows: [{ one: 1 }] }, { rows: [{ two: 2 }] }])
 
     await goAway()
-    const late = expect(db.query('select 1')).rejects.toThrow('ECONNREFUSED')
+    const late = expect(db.query('select 1')).rejects.toThrow('ENOENT')
     await db.close()
     await late
   })

@@ -6,7 +6,7 @@ import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, vi } from 'vitest'
 import { answerOf } from '../src/browser/channel.ts'
 import { type BrowserOptions, TamskBrowserCU } from '../src/browser/cu-runtime.ts'
 import { dataFolderCopy } from '../src/browser/extension-files.ts'
@@ -24,7 +24,7 @@ export class UserChrome {
   readonly #folder = mkdtempSync(join(tmpdir(), 'kelvarn-chrome-'))
   readonly dataDir: string
   readonly chromeRoot = join(this.#folder, 'chrome')
-  /** What the site answers, by path. A function may take its time. Paths that end with .pdf or .zip are such files. */
+  /** What the site answers, by path. A function may take its time. The endings .pdf, .zip and .javascript tell the type. */
   readonly pages: Record<string, string | ((request: IncomingMessage) => Promise<string> | string)> = {}
   /** Folders of what else the user has installed, from the next start on. */
   readonly extensions: string[] = []
@@ -34,7 +34,7 @@ export class UserChrome {
     this.requests.push(request.url ?? '')
     const page = this.pages[request.url?.split('?')[0] ?? ''] ?? ''
     void Promise.resolve(typeof page === 'string' ? page : page(request)).then((html) => {
-      const type = /\.(pdf|zip)$/.exec(request.url ?? '')?.[1]
+      const type = /\.(pdf|zip|javascript)$/.exec(request.url ?? '')?.[1]
       const headers = { 'Content-Type': type ? `application/${type}` : 'text/html; charset=utf-8' }
       response.writeHead(200, headers).end(html)
     })
@@ -210,4 +210,37 @@ export class AgentRun {
   end(): Promise<void> {
     return this.#runtime.endRun('agent', this.id)
   }
+}
+
+export interface TestInChrome {
+  chrome: UserChrome
+  runtime: TamskBrowserCU
+  run: AgentRun
+  /** Opens a page on a site of its own, so that no earlier test's tab is taken over. */
+  show(html: string): Promise<SeenPage>
+}
+
+/** One browser for the tests of a `describe`, and a new run for each of them: `begin` gets both. */
+export function eachInChrome(begin: (test: TestInChrome) => void, options: Partial<BrowserOptions> = {}): void {
+  let chrome: UserChrome
+  let runtime: TamskBrowserCU
+  let run: AgentRun
+  let sites = 0
+
+  beforeAll(async () => {
+    chrome = new UserChrome()
+    runtime = await runtimeFor(chrome, options)
+    await chrome.start()
+  })
+  afterAll(() => runtime.close().finally(() => chrome.remove()))
+  beforeEach(() => {
+    run = new AgentRun(runtime)
+    chrome.requests.length = 0
+    const show = (html: string) => {
+      chrome.pages['/'] = `<!doctype html><title>页</title>${html}`
+      return run.open(`http://site${++sites}.test/#top`)
+    }
+    begin({ chrome, runtime, run, show })
+  })
+  afterEach(() => run.end())
 }

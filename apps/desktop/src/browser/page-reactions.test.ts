@@ -1,33 +1,14 @@
 /** Steps on pages that act by themselves meanwhile: they ask their server, take the focus, or lay something over. */
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { lacks } from '../../../server/test/programs.ts'
-import { AgentRun, runtimeFor, UserChrome } from '../../test/user-chrome.ts'
-import type { TamskBrowserCU } from './cu-runtime.ts'
+import { eachInChrome, type TestInChrome } from '../../test/user-chrome.ts'
 
 describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
-  let chrome: UserChrome
-  let runtime: TamskBrowserCU
-  let run: AgentRun
-  let sites = 0
-
-  beforeAll(async () => {
-    chrome = new UserChrome()
-    runtime = await runtimeFor(chrome)
-    await chrome.start()
+  let { chrome, run, show } = {} as TestInChrome
+  eachInChrome((test) => {
+    ;({ chrome, run, show } = test)
   })
-  afterAll(() => runtime.close().finally(() => chrome.remove()))
-  beforeEach(() => {
-    run = new AgentRun(runtime)
-    chrome.requests.length = 0
-  })
-  afterEach(() => run.end())
-
-  /** On a site of its own, so that no earlier test's tab is taken over. */
-  function show(html: string) {
-    chrome.pages['/'] = `<!doctype html><title>页</title>${html}`
-    return run.open(`http://site${++sites}.test/`)
-  }
   const after = (ms: number, answer: string) => () => sleep(ms, answer)
 
   test('a step answers the page that its server’s answer makes', async () => {

@@ -1,40 +1,24 @@
 /** The browser tools on real pages, through the extension, the host program and the socket. */
 import { NativeBridge } from '@assistant/browser-cu'
 import { asSnapshot } from '@assistant/server/chat/history/browser-snapshot'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { describe, expect, onTestFinished, test } from 'vitest'
 import { lacks } from '../../../server/test/programs.ts'
-import { AgentRun, PATIENTLY, runtimeFor, UserChrome } from '../../test/user-chrome.ts'
-import type { TamskBrowserCU } from './cu-runtime.ts'
+import { AgentRun, eachInChrome, PATIENTLY, type TestInChrome } from '../../test/user-chrome.ts'
 import type { TabListing } from './result-tabs.ts'
 
 describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
-  let chrome: UserChrome
-  let runtime: TamskBrowserCU
-  let run: AgentRun
-  let sites = 0
   const bridge = new NativeBridge()
+  let { chrome, runtime, run, show } = {} as TestInChrome
+  eachInChrome(
+    (test) => {
+      ;({ chrome, runtime, run, show } = test)
+    },
+    { bridge },
+  )
 
-  beforeAll(async () => {
-    chrome = new UserChrome()
-    runtime = await runtimeFor(chrome, { bridge })
-    await chrome.start()
-  })
-  afterAll(() => runtime.close().finally(() => chrome.remove()))
-  beforeEach(() => {
-    run = new AgentRun(runtime)
-    chrome.requests.length = 0
-  })
-  afterEach(() => run.end())
-
-  /** On a site of its own, so that no earlier test's tab is taken over. */
-  function show(html: string) {
-    chrome.pages['/'] = `<!doctype html><title>页</title>${html}`
-    return run.open(`http://site${++sites}.test/#top`)
-  }
-  /** Those of the site that was shown last. */
-  const pagesInFront = async () => {
+  const pagesInFront = async (site: string) => {
     const { tabs } = await bridge.request<TabListing>('tamsk.tabs.reusable')
-    return tabs.filter(({ active, url }) => active && url.startsWith(`http://site${sites}.test/`))
+    return tabs.filter(({ active, url }) => active && url.startsWith(site))
   }
   const paid = () => chrome.requests.filter((path) => path === '/pay').length
   const PAY = `onclick="fetch('/pay')"`
@@ -46,7 +30,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
       <select name="size" aria-label="尺码"><option value="s">小<option value="l">大<option disabled>中</select>
       <label><input type="checkbox" name="gift">礼品</label> <button>发送</button></form>`)
     expect(asSnapshot({ page })).toBeDefined()
-    expect(page).toMatchObject({ url: `http://site${sites}.test/#top`, title: '页', tabId: expect.any(Number) })
+    expect(page).toMatchObject({ url: expect.stringMatching(/^http:.*#top$/), title: '页', tabId: expect.any(Number) })
     expect(page.elements).toMatchObject([
       { role: 'textbox', name: '姓名', type: 'text', value: '旧' },
       { role: 'textbox', name: '留言', value: '' },
@@ -71,7 +55,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect(answers.at(-1)?.page.body).toBe('收到\n/sent?who=小墨A.&memo=你好&size=l&gift=on')
     expect((await run.call('key', { key: 'Enter', snapshot_id })).error).toContain('snapshot_id')
     expect((await run.call('back')).page.url).toBe(page.url)
-    expect(await pagesInFront()).toEqual([])
+    expect(await pagesInFront(new URL(page.url).origin)).toEqual([])
   })
 
   test('names what can be clicked, also in frames of other sites and in shadow roots', async () => {
@@ -413,6 +397,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     await run.end()
 
     run = new AgentRun(runtime)
+    onTestFinished(() => run.end())
     await run.call('open', { tab: tabId })
     expect((await run.call('back')).page.title).toBe('原样')
     expect(await run.call('set_value', { n: run.n('数量'), value: '5' })).toMatchObject({ matches: true })
@@ -670,7 +655,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
       tabs: [{ tabId: parent.tabId }, { url: page.url }],
       current: page.tabId,
     })
-    expect(await pagesInFront()).toEqual([])
+    expect(await pagesInFront(new URL(page.url).origin)).toEqual([])
 
     const { content } = await runtime.call('agent', 'browser_read', { with_image: true }, run.id)
     expect(content).toMatchObject([{ type: 'text' }, { mimeType: 'image/png', data: expect.stringMatching(/^iVBOR/) }])

@@ -425,6 +425,14 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect((await run.call('read')).page.more).toContain('with_image')
   })
 
+  test('lets a site’s service worker start, without which none of its pages would load again', async () => {
+    chrome.pages['/worker.javascript'] = '//'
+    chrome.pages['/app'] = `<script>navigator.serviceWorker.register('/worker.javascript')
+      navigator.serviceWorker.ready.then(() => { document.body.textContent = '可以离线使用' })</script>`
+    await run.open('http://app.localhost/app')
+    await expect.poll(async () => (await run.call('read')).page.body, PATIENTLY).toBe('可以离线使用')
+  })
+
   test('says that only the user can choose a file', async () => {
     await show('<input type="file" hidden id="photo"><button onclick="photo.click()">上传照片</button>')
     expect(await run.click('上传照片')).toMatchObject({ upload: expect.stringContaining('只有用户') })

@@ -64,6 +64,7 @@ export class TabTransport implements ConnectOverCDPTransport {
 
   async #perform(method: string, params?: object, sessionId?: string): Promise<unknown> {
     if (this.closed) throw new Error('Target closed')
+    if (method === 'Target.detachFromTarget') await this.#letRun(params as { sessionId: string })
     if (sessionId) return this.#send(method, params, sessionId === PAGE_SESSION ? undefined : sessionId)
     if (method === 'Browser.getVersion') return { ...VERSION, userAgent: USER_AGENT }
     if (method === 'Target.setAutoAttach') {
@@ -72,6 +73,14 @@ export class TabTransport implements ConnectOverCDPTransport {
       this.#deliver({ method: 'Target.attachedToTarget', params: attached })
     }
     return {}
+  }
+
+  /**
+   * Chrome halts a site's service worker before it starts, for the debugger. The library lets go of it as it is, and
+   * counts on its session with the browser, which doesn't exist here. No page of the site would load any more.
+   */
+  #letRun({ sessionId }: { sessionId: string }): Promise<unknown> {
+    return this.#send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => {})
   }
 
   /** One message in each turn of the event loop: the library must have acted on an answer before the next event. */

@@ -111,6 +111,14 @@ describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
     expect((await run.call('type', { n: run.n('搜索'), text: '米' })).error).toContain('换了一页')
   })
 
+  test('a page that keeps the focus until a field is right can be left, and says so', async () => {
+    chrome.pages['/home'] = '首页'
+    const { url } = await show(`<input title="证件号" onblur="alert('应为 18 位'); this.focus()">`)
+    await run.call('type', { n: run.n('证件号'), text: '3201' })
+    const home = await run.call('open', { url: new URL('/home', url).href })
+    expect(home).toMatchObject({ page: { body: '首页' }, objection: expect.stringContaining('「应为 18 位」') })
+  })
+
   test('a bubble over the middle of a button leaves room for a click', async () => {
     await show(`<button style="width:300px" onclick="this.textContent = '已提交'">提交</button>
       <i style="position:fixed;left:120px;top:0;width:90px;height:60px">客服</i>`)

@@ -19,6 +19,8 @@ interface PageDialog {
 interface Unseen {
   downloads: string[]
   wantsFile?: boolean
+  /** What an earlier page said when its field was left for this one. */
+  objection?: string
 }
 
 /** A dialog halts its page, and the step with it. `interrupted`: the step had begun, and may have caused it. */
@@ -70,6 +72,7 @@ export class Tab {
   /** The page came back as it had been left. The library, which knows only pages that load, can't work it. */
   #isRestored = false
   #arrived = () => {}
+  #isLeaving = false
 
   constructor(id: number, artifactsDir: string, { attach, send }: { attach(): Promise<unknown>; send: SendCdp }) {
     this.id = id
@@ -139,11 +142,16 @@ export class Tab {
    * page doesn't count as that.
    */
   async leaveField(page: Page, signal: AbortSignal): Promise<void> {
-    const leaving = this.send<{ result: { value?: unknown } }>('Runtime.evaluate', LEAVE_FIELD).catch(() => undefined)
-    const answer = await Promise.race([leaving, sleep(LEAVING_LIMIT_MS, undefined, { signal, ref: false })])
-    if (answer?.result.value !== true) return
-    await this.settle(page, signal)
-    this.beginAction()
+    this.#isLeaving = true
+    try {
+      const leaving = this.send<{ result: { value?: unknown } }>('Runtime.evaluate', LEAVE_FIELD).catch(() => undefined)
+      const answer = await Promise.race([leaving, sleep(LEAVING_LIMIT_MS, undefined, { signal, ref: false })])
+      if (answer?.result.value !== true) return
+      await this.settle(page, signal)
+      this.beginAction()
+    } finally {
+      this.#isLeaving = false
+    }
   }
 
   /** Within a step: gives an overdue answer more time. */
@@ -191,6 +199,12 @@ export class Tab {
   receive(event: CdpEvent): void {
     if (event.method === 'Page.javascriptDialogOpening') {
       const { type, message, url } = event.params
+      // Some pages then take the focus back, and could never be left.
+      if (this.#isLeaving && type === 'alert') {
+        this.#unseen.objection = String(message)
+        this.#send('Page.handleJavaScriptDialog', { accept: true }).catch(() => {})
+        return
+      }
       this.dialog = { id: randomUUID(), type: String(type), message: String(message), url: String(url) }
       this.#interrupt(new DialogError(this, true))
     } else if (event.method === 'Page.javascriptDialogClosed') {

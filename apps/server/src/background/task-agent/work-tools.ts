@@ -199,18 +199,18 @@ function actionTools(services: TaskAgentServices, run: AgentRun): ToolDefinition
   const asks = run.task.asksBeforeSending
   const confirm = confirmation(services, run)
 
-  function propose(proposal: Proposal) {
-    return confirm(proposal, JSON.stringify(proposal.data))
+  /** The run ends to wait for the approval, so what has succeeded did so before this call. */
+  async function propose(proposal: Proposal) {
+    return { ...(await confirm(proposal, JSON.stringify(proposal.data))), isRepeated: true }
   }
   function perform(proposal: Proposal) {
     const step = { proposal, key: sha256Hex(JSON.stringify(proposal.data)) }
     return taskActions.perform(run.owner, run.task, step, run.context)
   }
   async function act(proposal: Proposal) {
-    const calledAt = new Date().toISOString()
-    const { id: actionId, status, result, error, createdAt } = await (asks ? propose : perform)(proposal)
+    const { id: actionId, status, result, error, isRepeated } = await (asks ? propose : perform)(proposal)
     if (status === 'succeeded') {
-      const note = createdAt < calledAt && { note: doneBefore(run.task) }
+      const note = isRepeated && { note: doneBefore(run.task) }
       return { status, result, ...toldEvent(proposal), ...note }
     }
     return asks ? { status: 'waiting_approval', actionId } : { status, error }

@@ -102,19 +102,20 @@ export class ActionService {
 
   /**
    * Runs an action that needs no review, and leaves the same record as a reviewed one. Called again after a mail or
-   * an event that has surely failed, it tries anew: the network may be back.
+   * an event that has surely failed, it tries anew: the network may be back. `isRepeated` says that an earlier call has
+   * run it, or is just doing so.
    */
   async perform(
     owner: string,
     proposal: ProposalInput,
     origin: Omit<ActionOrigin, 'chat'> = {},
-  ): Promise<ActionRecord> {
+  ): Promise<ActionRecord & { isRepeated?: true }> {
     const { action } = await this.#create(owner, proposal, { ...origin, direct: true })
     const { key } = origin
     if (key && surelyUndone(action)) return this.perform(owner, proposal, { ...origin, key: `${key}:${action.id}` })
-    if (action.status !== 'awaiting_review') return action
+    if (action.status !== 'awaiting_review') return { ...action, isRepeated: true }
     const claimed = await this.#store.claim<ActionRecord>(owner, action.id, 'executing', this.#isoNow())
-    return claimed ? this.#run(owner, claimed) : this.#reload(owner, action.id)
+    return claimed ? this.#run(owner, claimed) : { ...(await this.#reload(owner, action.id)), isRepeated: true }
   }
 
   /**

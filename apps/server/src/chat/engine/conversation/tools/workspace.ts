@@ -164,10 +164,7 @@ export function prepareEvent(actions: Pick<ActionService, 'perform'>, turn: Turn
 /** A repeated call answers with the outcome of the first, and says so. */
 async function performOnce(actions: Pick<ActionService, 'perform'>, turn: Turn, label: string, proposal: Proposal) {
   const origin = { key: requestKey(turn, label, proposal.data), agentId: turn.agentId }
-  const calledAt = new Date().toISOString()
-  const { status, result, error, createdAt } = await actions.perform(turn.owner, proposal, origin)
-  // Of two calls in one step, the second finds the first under way.
-  const isRepeated = status === 'executing' || createdAt < calledAt
+  const { status, result, error, isRepeated } = await actions.perform(turn.owner, proposal, origin)
   const note = isRepeated && { note: zhCN.mcp.countsOnce }
   return status === 'succeeded' ? { status, result, ...toldEvent(proposal), ...note } : { status, error, ...note }
 }

@@ -2,7 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, test } from 'vitest'
 import { lacks } from '../../../server/test/programs.ts'
-import { eachInChrome, type TestInChrome } from '../../test/user-chrome.ts'
+import { eachInChrome, PATIENTLY, type TestInChrome } from '../../test/user-chrome.ts'
 
 describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
   let { chrome, run, show } = {} as TestInChrome
@@ -10,15 +10,17 @@ describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
     ;({ chrome, run, show } = test)
   })
   const after = (ms: number, answer: string) => () => sleep(ms, answer)
+  const never = () => new Promise<string>(() => {})
 
   test('a step answers the page that its server’s answer makes', async () => {
-    chrome.pages['/search'] = after(1500, '赵六')
-    chrome.pages['/save'] = after(600, '')
-    chrome.pages['/list'] = after(600, '牛奶')
-    chrome.pages['/login'] = after(600, '')
+    chrome.pages['/search'] = after(900, '赵六')
+    chrome.pages['/save'] = after(400, '')
+    chrome.pages['/list'] = after(400, '牛奶')
+    chrome.pages['/login'] = after(400, '')
     chrome.pages['/home'] = '欢迎回来'
     await show(`<p id="list">张三</p><script>
-      const ask = (path) => fetch(path).then((answer) => answer.text())
+      const beBusy = (text) => { for (const end = Date.now() + 200; Date.now() < end; ); return text }
+      const ask = (path) => fetch(path).then((answer) => answer.text()).then(beBusy)
       const show = (text) => { list.textContent = text }</script>
       <button onclick="ask('/search').then(show)">搜索</button>
       <button onclick="if (confirm('保存？')) ask('/save').then(() => ask('/list')).then(show)">保存</button>
@@ -31,24 +33,36 @@ describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
   })
 
   test('of a server that is slower still it is told, and the next reading waits for it', async () => {
-    chrome.pages['/report'] = after(5000, '')
+    const { promise, resolve } = Promise.withResolvers<string>()
+    chrome.pages['/report'] = () => promise
     await show(
       `<p id="state">未提交</p><button onclick="fetch('/report').then(() => { state.textContent = '已受理' })">提交报修</button>`,
     )
     expect(await run.click('提交报修')).toMatchObject({ unanswered: expect.any(String) })
+    setTimeout(resolve, 500, '')
     const answer = await run.call('read')
     expect(answer.page.body).toContain('已受理')
     expect(answer).not.toHaveProperty('unanswered')
   })
 
   test('no step waits for what the page had open before', async () => {
-    chrome.pages['/messages'] = after(30_000, '')
+    chrome.pages['/messages'] = never
     await show(`<script>fetch('/messages?since=1')</script>
       <button onclick="fetch('/messages?since=2')">刷新</button>`)
-    const begun = Date.now()
     expect(await run.click('刷新')).not.toHaveProperty('unanswered')
-    expect(Date.now() - begun).toBeLessThan(2500)
   })
+
+  test.each(['parent.postMessage("", "*")', 'location = "/home"'])(
+    'no answer is owed to a frame that is gone or has moved on, as a login does by %s',
+    async (leave) => {
+      chrome.pages['/log'] = never
+      chrome.pages['/login'] = `<button onclick='fetch("/log"); ${leave}'>登录</button>`
+      await show(`<iframe src="http://passport.test/login"></iframe>
+        <script>onmessage = () => document.querySelector('iframe').remove()</script>`)
+      await run.click('登录')
+      await expect.poll(() => run.call('read'), PATIENTLY).not.toHaveProperty('unanswered')
+    },
+  )
 
   test('text is added to a formatted one without a loss, also below an editor’s empty last line', async () => {
     const draft = '<p>要<b>买</b>：</p><ol><li>米</li><li>面</li></ol>'

@@ -7,8 +7,8 @@ const ANSWER_LIMIT_MS = 3000
 const DRAWING_MS = 100
 
 export class DataRequests {
-  /** Method and address of those that have no response yet. The body may never end. */
-  readonly #open = new Map<string, string>()
+  /** Those that have no response yet. The body may never end. `asker`: the frame or worker, if it runs apart from the page. */
+  readonly #open = new Map<string, { request: string; asker?: string }>()
   /** Those of them that the step has brought. */
   readonly #awaited = new Set<string>()
   /**
@@ -26,7 +26,7 @@ export class DataRequests {
 
   beginStep(): void {
     this.forget()
-    this.#before = new Set(this.#open.values())
+    this.#before = new Set([...this.#open.values()].map(({ request }) => request))
   }
 
   /** After a dialog, the step that it had halted goes on. */
@@ -34,13 +34,18 @@ export class DataRequests {
     if (!this.#before) this.beginStep()
   }
 
-  /** Waits for the answers to what the step has brought, as long as that is bearable. */
-  async answered(signal: AbortSignal): Promise<void> {
+  /**
+   * Waits for the answers to what the step has brought, as long as that is bearable. `pageIsFree` resolves once the page
+   * isn't busy with one any more: only then has it asked for more.
+   */
+  async answered(pageIsFree: () => Promise<unknown>, signal: AbortSignal): Promise<void> {
     const deadline = Date.now() + ANSWER_LIMIT_MS
     while ((this.#hasNews || this.#awaited.size > 0) && Date.now() < deadline) {
       this.#hasNews = false
       while (this.#awaited.size > 0 && Date.now() < deadline) await sleep(20, undefined, { signal })
       await sleep(DRAWING_MS, undefined, { signal })
+      await pageIsFree()
+      signal.throwIfAborted()
     }
     this.#isOverdue = this.#awaited.size > 0
     if (!this.#isOverdue) this.#before = undefined
@@ -53,18 +58,31 @@ export class DataRequests {
     this.#isOverdue = false
   }
 
-  receive({ method, params }: CdpEvent): void {
+  receive(event: CdpEvent): void {
+    const { source, method, params } = event
     const id = String(params.requestId)
     if (method === 'Network.requestWillBeSent' && /^(XHR|Fetch)$/.test(String(params.type))) {
       const { method: verb, url } = params.request as { method: string; url: string }
       const request = `${verb} ${url.split(/[?#]/, 1)}`
-      this.#open.set(id, request)
+      this.#open.set(id, { request, asker: source.sessionId })
       if (!this.#before || this.#before.has(request)) return
       this.#awaited.add(id)
       this.#hasNews = true
     } else if (/^Network\.(responseReceived|loadingFinished|loadingFailed)$/.test(method)) {
-      this.#open.delete(id)
-      this.#awaited.delete(id)
+      this.#close(id)
     }
+    const gone = goneAsker(event)
+    if (gone) for (const [id, { asker }] of this.#open) if (asker === gone) this.#close(id)
   }
+
+  #close(id: string): void {
+    this.#open.delete(id)
+    this.#awaited.delete(id)
+  }
+}
+
+/** The frame or worker that has ended, or shows another document now: nobody tells what became of its requests. */
+function goneAsker({ source, method, params }: CdpEvent): string | undefined {
+  if (method === 'Target.detachedFromTarget') return String(params.sessionId)
+  return method === 'Page.frameNavigated' ? source.sessionId : undefined
 }

@@ -161,7 +161,8 @@ export class Tab {
 
   async #answered(page: Page, signal: AbortSignal): Promise<void> {
     const requests = this.#requests
-    await requests.answered(signal)
+    const pageIsFree = () => this.send('Runtime.evaluate', { expression: '0' }).catch(() => {})
+    await requests.answered(pageIsFree, signal)
     // As after a login.
     if (this.#navigation || requests !== this.#requests) await this.#arrive(page, signal)
   }

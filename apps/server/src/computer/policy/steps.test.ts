@@ -34,24 +34,41 @@ test.each<[Verdict, string[]]>([
   ['allow', ['耳机 ¥99 1.7万人付款', '200+ 人 购买', '待付款', '未支付', '付款成功', '您购买的商品已发货', '我購買過']],
   ['payment', ['https://a.cn/pay?x=1', 'https://a.cn/checkout', 'https://a.cn/gp/buy/1']],
   ['security', ['系统设置 > 防火墙', 'Privacy&Security', 'x-apple.systempreferences:com.apple.preference.security']],
-  ['allow', ['订阅号', 'list orders', 'check out this', 'repay now', 'a.cn/checkout/history', 'a.cn/payroll']],
+  [
+    'allow',
+    [
+      '订阅号',
+      'list orders',
+      'check out this',
+      'Track your order now',
+      'repay now',
+      'a.cn/checkout/history',
+      'a.cn/payroll',
+    ],
+  ],
   ['security', ['系統設定 > 防火牆', '隱私權與安全性']],
-  ['allow', ['System Settings\nPrivacy', '訂閱號', '谁来为高价买单', '想买单词书', 'pay history']],
+  ['allow', ['System Settings\nPrivacy', '訂閱號', '谁来为高价买单', '想买单词书', 'pay history', 'pay in 3 days']],
 ])('%s: %j', (verdict, texts) => {
   for (const text of texts) expect.soft(decideBrowserAction('any', text), text).toEqual(decision(verdict))
 })
 
 /** The one or the other, by what a button or a link is called. */
 test.each([
-  ['allow', '付款凭证 支付失败 下单时间 如何付款 怎样给手机充值 支付状态 退定金 领取20元券 查看¥99套餐 取消订单¥99'],
-  ['payment', '确认办理 确认投保 确认定投 付尾款 付定金 发送红包 确认扣款 确认预订 立即开通 待支付¥88 ¥19.9发起拼单'],
+  [
+    'allow',
+    '付款凭证 支付失败 下单时间 如何付款 怎样给手机充值 支付状态 退定金 领取20元券 查看¥99套餐 取消订单¥99 买入价 还款计划',
+  ],
+  [
+    'payment',
+    '确认办理 确认投保 确认定投 付尾款 付定金 发送红包 确认扣款 确认预订 立即开通 待支付¥88 ¥19.9发起拼单 付押金 缴费86.40元 买入100股 提前还款',
+  ],
   [
     'allow',
     '支付宝登录 绑定支付宝 购买记录 查看付款明细 付款申请单.xlsx 支付方式 充值记录 购买须知 结算规则 支付设置 转账记录(3) 购买指南 转账限额 续费提醒 提交报销¥120 申请发票¥99 转账截图.png',
   ],
   [
     'payment',
-    '支付宝付 支付宝付款 支付宝¥99 支付申请费 同意《会员服务协议》并立即支付 提交付款申请单 付款 充值50元 授权支付宝扣款 开通支付宝免密 支付宝还款 支付宝98.00',
+    '支付宝付 支付宝付款 支付宝¥99 支付申请费 同意《会员服务协议》并立即支付 确认支付方式 提交付款申请单 付款 充值50元 授权支付宝扣款 开通支付宝免密 支付宝还款 支付宝98.00',
   ],
 ] as const)('%s: a click on any of %s', (verdict, names) => {
   for (const name of names.split(' ')) {
@@ -88,6 +105,8 @@ test.each([
   ['button', 'Start your free trial', 'payment'],
   ['button', 'Reserve $128', 'payment'],
   ['button', 'Rent for $3.99', 'payment'],
+  ['button', 'Transfer $250', 'payment'],
+  ['button', 'Confirm expense $45', 'allow'],
   ['button', 'Pay invoice', 'payment'],
   ['button', 'Review & pay', 'payment'],
   ['button', 'How to pay', 'allow'],
@@ -97,7 +116,10 @@ test.each([
   ['link', '地铁 8 号线开通 票价 3 元', 'allow'],
   ['link', '耳机 ¥99 1.7万人付款', 'allow'],
   ['link', '耳机 拼单价 ¥19.9', 'allow'],
+  ['link', '面霜试用装 ¥19.9', 'allow'],
   ['link', '微信转账限额是多少', 'allow'],
+  ['link', '央行发布移动支付新规', 'allow'],
+  ['link', '付款 剩余 23:59:59 后订单自动关闭', 'payment'],
   ['link', '我已阅读并同意服务协议并支付', 'payment'],
   ['link', '付款〔蓝牙耳机 黑色 等待买家付款〕', 'payment'],
   ['radio', '微信支付', 'allow'],
@@ -128,7 +150,10 @@ test.each<[Verdict, string[]]>([
       '支付成功后不可退款 ¥99',
       '取消订单将扣费 20 元，确定取消吗？',
       '取消预订将扣除首晚房费，确定取消？',
+      '选择套餐 月卡 ¥25 年卡 ¥198',
+      '将订单 ¥99 标记为已确认收货？',
       'You will be charged $9.99',
+      'Your card will be charged. Continue?',
       'Start membership? $14.99/mo after trial. Cancel before Dec 3 to avoid charges.',
     ],
   ],
@@ -147,6 +172,8 @@ test.each<[Verdict, string[]]>([
       '为了提供下单、支付和配送服务，我们会收集您的信息。请阅读《隐私政策》。',
       'Remove this item ($9.99) from cart?',
       '确定退出登录吗？',
+      '是否放弃支付？ 继续支付',
+      '申请退货 ¥99，确定？',
       '选择规格 黑色 ¥99 白色 ¥109',
       '选择入住日期 12月30日 ¥328 12月31日 ¥399',
       '牛肉面 ¥18 辣度 微辣 中辣 加料 加蛋 ¥2',

@@ -82,13 +82,14 @@ function decideOnPage({ tool, args, texts: labels }: Step, { aimed = [], window 
 /** Is filled in or chosen before one pays: `radio "微信支付"`. */
 const CHOICE = /^(textbox|searchbox|combobox|spinbutton|option|radio|tab) "/
 
-/** A link with more words than a button has, and no price: `link "微信转账限额是多少"`. */
+/** A link with more words than a button has: `link "央行发布移动支付新规"`. */
 function isHeadline(label: string): boolean {
   const words = label.match(/\p{Script=Han}|[a-z]+/giu) ?? []
-  return (
-    label.startsWith('link "') && words.length > 8 && pricesIn(label).length === 0 && !/确认|立即|提交|同意/.test(label)
-  )
+  return label.startsWith('link "') && words.length > 8 && pricesIn(label).length === 0 && !COMMITS.test(label)
 }
+
+/** A button may be drawn as a link. Then it has a price, a countdown or one of these words. */
+const COMMITS = /\d\s?[:分]\s?\d|确认|立即|提交|同意|一键|完成|\b(now|agree|confirm|place|submit)\b/i
 
 const pressPays = (label: string) => withBareNames(label).some((text) => !isNavigation(text) && namesPayment(text))
 

@@ -18,14 +18,16 @@ test.each([
     'book_hotel bookFlight rebook_flight rent_car search_and_book_hotel hotels.book create_booking makeReservation mobile_recharge topup',
   ],
   [true, 'send_red_packet create_refund issue_refund donate renew_domain sell_stock reorder reorder_last_order'],
+  [true, 'withdraw_funds payout send_transaction swap_tokens close_position create_subscription register_domain'],
+  [false, 'withdraw_invitation list_payouts send_transactional_email swap_faces create_webhook_subscription'],
   [false, 'pay_status order_details order_info order_tracking order_summary order_items order_price order_by_date'],
   [
     false,
-    'track_order get_order_book get_payment payment_status booking_details cancel_booking create_bookmark search_books',
+    'track_order get_order_book refund_policy get_payment payment_status booking_details cancel_booking create_bookmark search_books',
   ],
   [
     false,
-    'book_meeting_room renew_token reorder_list reorder_pages top_uploads file_transfer transferCall transfer_ownership git_checkout',
+    'book_meeting_room renew_token reorder_list reorder_pages top_uploads file_transfer transferCall transfer_ownership git_checkout checkout_branch charge_battery battery_recharge',
   ],
 ])('needs approval: %s, for any of %s', (needed, tools) => {
   for (const tool of tools.split(' ')) expect.soft(call(tool), tool).toBe(needed)
@@ -48,6 +50,8 @@ test.each<[string, boolean, Record<string, unknown>, boolean]>([
   ['create-event', false, { summary: '付款：房租' }, false],
   ['send_email', false, { body: '请在周五前付款' }, true],
   ['send_message', false, { text: '确认下单，立即付款' }, true],
+  ['update_order', false, { status: 'submit order' }, true],
+  ['add_order_note', false, { text: '客户周五付款' }, false],
   ['submit_payment_details', false, {}, true],
   ['git_checkout', false, { branch: 'feature/payment' }, false],
   ['maps_geo', false, { address: '支付宝大厦' }, false],

@@ -5,21 +5,25 @@ import type { McpTool } from '../hub/types.ts'
 
 type Arguments = Record<string, unknown>
 
-/** One may also transfer a file, book a meeting, renew a token and reorder pages. */
+/** Names of what spends money. One may also transfer a file, book a meeting, renew a token, swap faces and reorder pages. */
 const PURCHASES = [
-  /\b(?:buy|purchase|pay|donate|sell|refund|top ?up|check ?out)\b/,
-  /(?<!\bfile )\b(?:charge|recharge|transfer)\b(?! (?:files?|folders?|calls?|issue|repository|ownership)\b)/,
-  /^(?=.*\b(?:book|rebook|reserve|rent)\b).*\b(?:flight|hotel|ticket|ride|taxi|car)s?\b/,
-  /\brenew (?:domain|subscription)s?\b|\bsend red (?:packet|envelope)s?\b|^order\b|^reorder(?: last\b|$)/,
+  /\b(?:buy|purchase|pay|payout|donate|sell|refund|top ?up|check ?out)\b/,
+  /^(?!.*\b(?:files?|folders?|calls?|issue|repository|ownership|battery)\b).*\b(?:charge|recharge|transfer)\b/,
+  /^(?=.*\b(?:book|rebook|reserve|rent)\b).*\b(?:flight|hotel|ticket|train|ride|taxi|tour|car)s?\b/,
+  /\b(?:renew|register|upgrade) (?:domain|subscription|membership|plan|insurance)s?\b|\bcreate subscription$/,
+  /\bred (?:packet|envelope)s?\b|\brequest ride$|^order\b|^reorder(?: last\b|$)/,
   /^(?=.*\b(?:create|make|place|submit|confirm)\b).*\b(?:order|booking|reservation|payment)s?\b/,
+  /\b(?:send|swap|withdraw|execute|place) (?:funds|money|tokens?|transaction|trade|swap)\b|^(?:swap|trade|withdraw)$/,
+  /\bclose (?:all )?positions?$/,
 ]
 
 /** Looks something up, or thinks, whatever words are in its arguments. */
 const LOOKS =
-  /\b(?:get|list|search|find|read|query|fetch|estimate|preview|calculate|translate|maps?|git|sql|details?|status|history|info|tracking|summary|prices?)\b|^order (?:items|by)\b|think(?:ing)?$/
+  /\b(?:get|list|search|find|read|query|fetch|estimate|preview|calculate|translate|maps?|git|sql|details?|status|history|info|tracking|summary|policy|branch)\b|^order (?:items|prices?|by)\b|think(?:ing)?$/
 
-/** Writes its arguments down: "客户周五付款" in a note pays nothing. */
-const WRITES = /\b(?:create|add|append|insert|update|edit|write|save|set|log|draft|generate|files?|comment|post page)\b/
+/** Writes its arguments down: "客户周五付款" in a note pays nothing. But "update_order" may send the order off. */
+const WRITES =
+  /^(?!.*\b(?:order|booking|reservation)s?$).*\b(?:create|add|append|insert|update|edit|write|save|set|log|draft|generate|files?|comment|post page)\b/
 
 /** But a service may take an order as a message. */
 const SENDS = /\b(?:message|submit)\b/

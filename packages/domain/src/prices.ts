@@ -24,8 +24,10 @@ export function createPrices() {
   const count = String.raw`(?:\D{0,6}\d{1,4}\s{0,3}(?:[件个项份张种晚间]|items?|[:：]\s?\d\d))?`
   // "Total views 1,234" goes on by itself.
   const notOf = String.raw`(?!:?\s(?!amount|price|due|cost|to\b|pay|charge|incl|for|us|eur|gbp|cny|rmb|hkd)[a-z])`
+  // Below a field's name stands what is something else: "捐款金额\n张先生 20 元".
+  const gap = String.raw`(?:(?!\n\s*[a-z\u4e00-\u9fff])\D){0,10}`
   const TOTAL = new RegExp(
-    String.raw`(?:[合总共]计|总[额价]|金额|[应实]付|\b(?:sub)?total\b${notOf})${count}\D{0,10}(${number})(?!\d|[,.]\d|\s?[:：]|\s{0,3}[条人次位篇件个项份张种晚间])`,
+    String.raw`(?:[合总共]计|总[额价]|金额|[应实]付|\b(?:sub)?total\b${notOf})${count}${gap}(${number})(?!\d|[,.]\d|\s?[:：]|\s{0,3}[条人次位篇件个项份张种晚间])`,
     'gi',
   )
 

@@ -67,7 +67,7 @@ const seenSchema = z.object({
     .max(1000)
     .optional(),
   /** What the page said of the order next to the button, line by line. */
-  details: z.array(z.string().max(100)).max(20).optional(),
+  details: z.array(z.string().max(100)).max(40).optional(),
   /** When, in epoch milliseconds. */
   at: z.number().optional(),
 })

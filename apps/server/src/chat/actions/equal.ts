@@ -1,5 +1,6 @@
 /** Whether a chat has already asked the user for the very same. Its next turn does so under another key. */
 import { isDeepStrictEqual } from 'node:util'
+import { replacedLine } from '@assistant/domain/booked'
 import type { Proposal } from '@assistant/domain/proposals'
 import type { Store } from '#core/db/store.ts'
 import { parseJson } from '#core/util/json.ts'
@@ -28,9 +29,14 @@ export async function findEqual(
      order by coalesce(data->'repeats' ? $4, false) desc, updated_at desc`,
     [owner, threadId, proposal.kind, id, runId],
   )
-  const wanted = requestOf(store.cleanRecord(owner, proposal))
-  return rows.find(({ data }) => isDeepStrictEqual(requestOf(data), wanted))?.data
+  const clean = store.cleanRecord(owner, proposal)
+  const wanted = requestOf(clean)
+  return rows.find(
+    ({ data }) => isDeepStrictEqual(requestOf(data), wanted) && !replacedLine(detailsOf(data), detailsOf(clean)),
+  )?.data
 }
+
+const detailsOf = ({ kind, data }: Proposal) => (kind === 'computer.desktop' && data.seen?.details) || []
 
 /** What the user is asked for. A step on the desktop is the same whichever run asks, and however it numbers things. */
 function requestOf({ kind, data }: Proposal): unknown {

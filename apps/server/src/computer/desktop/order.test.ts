@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { changeOf, orderInWindow, orderOnPage, repeatedOnPage } from './order.ts'
+import { changeOf, orderInWindow, orderOnPage } from './order.ts'
 
 const field = (name: string, value: string, more = {}) => ({ role: 'textbox', name, type: 'text', value, ...more })
 const box = (name: string, checked: boolean, more = {}) => ({ role: 'checkbox', name, checked, ...more })
@@ -27,7 +27,7 @@ test.each([
   ['应付金额\n请在 14:59 内支付\n¥328.00', ['328']],
   ['合计（共 2 件） （已划掉：¥399.00） ¥328.00', ['328']],
   ['Order total (2 items): $9.99', ['9.99']],
-  ['7排8座 1排1座\n已选 7排8座 剩余 14:59\n立即支付', ['已选7排8座剩余']],
+  ['捐款金额\n张先生 20 元', []],
   ['成交总额 ¥99,123 资产总额 ¥12,345.67 共计 3,456 条评价 Total views 12,345', []],
 ])('the sums in %j', (body, sums) => expect(orderOnPage(page([], body))).toEqual(sums))
 
@@ -60,14 +60,6 @@ test.each([
   [box('10GB 流量包 ¥20', true), '10GB流量包¥20'],
   [box('选择〔7排8座 ¥50 还剩 12 张〕', true), '选择〔还剩张，¥50，7排，8座〕'],
 ])('%j does', (element, part) => expect(orderOnPage(page([element]))).toEqual([part]))
-
-test('a summary’s order has what it repeats of an earlier form, in its own order', () => {
-  const body = '12月31日\n请核对\n手机 1380013 8000\n收款人 张三\n金额 50.00\n张三丰'
-  const held = ['张三', '李四', '50', '13800138000', '三丰', '12月31日']
-  const tab = { role: 'tab', name: '12月31日' }
-  expect(repeatedOnPage(page([tab], body), held)).toEqual(['13800138000', '张三'])
-  expect(repeatedOnPage(page([field('收款人', '王五')], body), held)).toEqual([])
-})
 
 test('cards’ numbers and codes are told apart, but neither kept nor shown', () => {
   const orderOf = (number: string, code: string) =>

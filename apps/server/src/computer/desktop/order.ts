@@ -1,14 +1,14 @@
 /**
  * What a step sends off besides what its label says: what the fields hold, which boxes are ticked, and the sums that
- * the page shows. People approve an order, while the same button stands for many.
+ * the page shows. People approve an order, while the same button stands for many. What else the page says is in details.ts.
  */
 import { createHmac, randomBytes } from 'node:crypto'
+import { timesOfDay } from '@assistant/domain/booked'
 import { totalsIn, withoutTallies } from '@assistant/domain/prices'
 import type { ProposalData } from '@assistant/domain/proposals'
 import { isRecord, parseJson } from '#core/util/json.ts'
-import { escapePattern } from '#core/util/pattern.ts'
 import { withoutRow } from '../policy/steps.ts'
-import { termsOf, timesOfDay } from './approved-label.ts'
+import { termsOf } from './approved-label.ts'
 import { type PageSnapshot, pageMembers, type WindowSnapshot } from './snapshots.ts'
 
 /** First what the form holds, then the sums, each as they stand on the page. */
@@ -19,8 +19,7 @@ type Part = Order[number]
 export function orderOnPage(page: Pick<PageSnapshot, 'text'>, label = ''): Order {
   const { body } = pageMembers(parseJson(page.text))
   const told = typeof body === 'string' && withoutRow(label) === label ? body.replace(STRUCK, ' ') : ''
-  const said = [...(told.match(CHOSEN) ?? []).map(withoutTicking), ...totalsIn(told)]
-  return [...formOnPage(page), ...said.map((it) => partOf(it))].slice(0, MAX_PARTS)
+  return [...formOnPage(page), ...totalsIn(told).map((sum) => partOf(sum))].slice(0, MAX_PARTS)
 }
 
 /** Whether that order says what is paid. Else only the prices near its button do, though they may be of something else. */
@@ -30,31 +29,13 @@ export function saysSum(order: Order, page: Pick<PageSnapshot, 'text'>): boolean
   return [...amounts.flatMap(heldBy), ...totals].some((sum) => order.includes(sum))
 }
 
-export function formOnPage(page: Pick<PageSnapshot, 'text'>): Order {
+function formOnPage(page: Pick<PageSnapshot, 'text'>): Order {
   return controlsOn(page).flatMap(heldBy)
 }
 
 function controlsOn({ text }: Pick<PageSnapshot, 'text'>): Record<string, unknown>[] {
   const { elements } = pageMembers(parseJson(text))
   return Array.isArray(elements) ? elements.filter(isRecord) : []
-}
-
-/**
- * What of an earlier form a summary repeats: on the last page before a payment often nothing is left to fill in. The
- * names of its own controls don't count, such as another day that could be chosen.
- */
-export function repeatedOnPage(page: Pick<PageSnapshot, 'text'>, parts: Order): Order {
-  const controls = controlsOn(page)
-  if (controls.some((it) => it.checked === undefined && heldBy(it).length > 0)) return []
-  const body = String(pageMembers(parseJson(page.text)).body ?? '')
-  const names = new Set(controls.map(({ name }) => textOf(partOf(String(name ?? '')))))
-  const placed = [...new Set(parts)].flatMap((part) => {
-    if (typeof part !== 'string' || !TELLING.test(part) || names.has(part)) return []
-    const words = Array.from(part, escapePattern).join('\\s*')
-    const at = body.search(new RegExp(`(?<![\\p{L}\\d])${words}(?![\\p{L}\\d])`, 'u'))
-    return at < 0 ? [] : { part, at }
-  })
-  return placed.sort((a, b) => a.at - b.at).map(({ part }) => part)
 }
 
 export function orderInWindow({ elements }: Pick<WindowSnapshot, 'elements'>): Order {
@@ -82,9 +63,6 @@ export function changeOf(approved: Order, now: Order): { gone: Part; come: Part[
 const MAX_PARTS = 1000
 const MAX_TEXT = 100
 
-/** A name or a phone's number. Sums are told apart anyway. */
-const TELLING = /\p{L}.|\d{7}/u
-
 /** "二等座 余 23 张", and "快车 3 分钟" until it comes. */
 const LEFT_OR_AWAY = /(?<=(?:[余剩售]|库存|现货)[\s:：]{0,2})\d+|(?<!\d)\d+(?=\s?(?:分钟|mins?\b|left\b|人[在已正]))/gi
 
@@ -92,8 +70,6 @@ const AMOUNT_FIELD = /金额|\bamount\b/i
 
 /** An old price, as the page's reader marks it. */
 const STRUCK = /（已划掉：[^（）]*）/g
-/** Pages that have their own way to mark a seat or a size say it once more: "已选 7排8座". */
-const CHOSEN = /已选.*/g
 /** In a window's list the value stands behind the label: `AXTextField "金额" = "50"`. */
 const WINDOW_CONTROL =
   /^AX(?:(?<box>CheckBox|RadioButton)|TextField|TextArea|ComboBox|PopUpButton)\b[^"=]*(?:"(?<name>[^"]*)")?[^=]*= *"(?<value>.*)"$/s

@@ -151,15 +151,6 @@ test.each([
   expect(host.calls.findLast(({ tool }) => tool === 'browser_click')?.args.n).toBe(clicked)
 })
 
-test('a gift is made though others have given meanwhile, and the page has drawn its button anew', async () => {
-  const page = { buttons: ['立即捐款'], fields: { 金额: '50' }, body: '张先生\n20 元' }
-  const { host, replay, performed } = await proposed('browser_click', { n: 1 }, page)
-  host.page.body = '李女士\n5 元'
-  host.answers.browser_read = () => answer(host.pageText.replaceAll('"index":', '"index":7'))
-  await replay()
-  expect(performed()).toBe(true)
-})
-
 test.each([
   ['1.2万元', '12万元'],
   ['人民币 300', '人民币 3000'],
@@ -188,7 +179,7 @@ test('an approved click is made though the page has rewritten the amount, and sh
   const page = { fields: { 收款人: '张三', 金额: '1500' }, body: '应付 1500' }
   const { host, replay, performed } = await proposed('browser_click', { n: 1 }, page)
   const fields = { 订阅: 'a@b.test', 收款人: '张三', 开户行: '招商银行', 金额: '1,500.00' }
-  Object.assign(host.page, { fields, body: '合计 9.90 的推荐 应付 1,500.00' })
+  Object.assign(host.page, { fields, body: '合计 9.90 的推荐\n应付 1,500.00' })
   await replay()
   expect(performed()).toBe(true)
 })

@@ -1,5 +1,7 @@
 /** An approval is for what the user was shown. Minutes may have passed, so the screen is looked at again first. */
+import { replacedLine } from '@assistant/domain/booked'
 import { withEarlierTimes } from '@assistant/domain/countdown'
+import { pricesIn } from '@assistant/domain/prices'
 import type { ProposalData } from '@assistant/domain/proposals'
 import { AppError } from '#core/errors.ts'
 import { settlesWithin } from '#core/util/abort.ts'
@@ -9,9 +11,9 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { dialogAnswer, withoutRow } from '../policy/steps.ts'
 import { isStillApproved } from './approved-label.ts'
 import { LostStepError } from './backend.ts'
-import { changedDetail, costsTheSame, detailsOnPage } from './details.ts'
+import { detailsOnPage } from './details.ts'
 import type { DesktopLease } from './lease.ts'
-import { changeOf, orderOnPage, repeatedOnPage, saysSum } from './order.ts'
+import { changeOf, orderOnPage, saysSum } from './order.ts'
 import { plainText, resultText } from './results.ts'
 import type { WindowRef } from './run-memory.ts'
 import { layoutHash, type Seen } from './sight.ts'
@@ -55,12 +57,10 @@ async function checkPage(run: Run, seen: Seen): Promise<string | undefined> {
   }
   // It says more than that the button has gone. Another page is refused as such.
   const isSamePage = !seen.url || placeOf(seen.url) === placeOf(page.url)
-  const { order = [] } = seen
-  const now = [...orderOnPage(page, Object.values(seen.elements)[0]), ...repeatedOnPage(page, order)]
-  const change = isSamePage && changeOf(order, now)
-  if (change) refuse(zhCN.desktop.orderChanged(change.gone, change.come))
   const [button = ''] = Object.values(seen.elements)
-  const detail = isSamePage && changedDetail(seen.details ?? [], page, button)
+  const change = isSamePage && changeOf(seen.order ?? [], orderOnPage(page, button))
+  if (change) refuse(zhCN.desktop.orderChanged(change.gone, change.come))
+  const detail = isSamePage && replacedLine(seen.details ?? [], detailsOnPage(page, button))
   if (detail) refuse(zhCN.desktop.orderChanged(detail.gone, [detail.come]))
   const changed = changedElement(seen, page.elements, isStillApproved)
   const moved = changed && seen.url === page.url ? movedTo(seen, changed[1], page) : undefined
@@ -77,15 +77,16 @@ async function checkPage(run: Run, seen: Seen): Promise<string | undefined> {
 }
 
 /**
- * When an order goes, or a page draws all anew, buttons get other numbers. The one whose label quotes the very same row,
- * prices included, is still the approved one. So is a bare "立即购买" whose order names its sum, or has the same prices near it.
+ * When an order goes, or a page draws all anew, buttons get other numbers. The one with the very same label is still the
+ * approved one if that quotes its row, or if what has just been compared names the price. Else that may have changed.
  */
 function movedTo({ at, order = [], details = [] }: Seen, label: string, page: PageSnapshot): string | undefined {
   const passedMs = Date.now() - (at ?? Date.now())
   const isSame = (now: string) => isSameLabel(label, now, passedMs) && isStillApproved(label, now, passedMs)
   const [same, ...more] = [...page.elements].filter(([, now]) => isSame(now))
+  const compared = [label, ...details, ...order.filter((part) => typeof part === 'string')]
   const isKnown =
-    withoutRow(label) !== label || saysSum(order, page) || costsTheSame(details, detailsOnPage(page, label))
+    withoutRow(label) !== label || saysSum(order, page) || compared.some((text) => pricesIn(text).length > 0)
   return isKnown && more.length === 0 ? same?.[0] : undefined
 }
 

@@ -1,5 +1,4 @@
 import { isRecord, parseJson } from '#core/util/json.ts'
-import { formOnPage, type Order } from './order.ts'
 import { plainText } from './results.ts'
 import { type PageSnapshot, pageMembers, parsePage, parseSnapshot, type WindowSnapshot } from './snapshots.ts'
 import { type DesktopArguments, type DesktopToolResult, isBrowserTool } from './tool-host.ts'
@@ -22,7 +21,6 @@ export interface PageDialog {
 }
 
 const MAX_PROGRESS = 64
-const MAX_HELD = 200
 
 /** The windows and the page that one run has seen. The policy judges a step by them. */
 export class RunMemory {
@@ -31,7 +29,6 @@ export class RunMemory {
   #page?: PageSnapshot
   #dialog?: PageDialog
   #progress: BrowserProgressEntry[] = []
-  #forms: Order = []
 
   get page(): PageSnapshot | undefined {
     return this.#page
@@ -40,11 +37,6 @@ export class RunMemory {
   /** The last one. It may have been answered. */
   get dialog(): PageDialog | undefined {
     return this.#dialog
-  }
-
-  /** What the forms held that the run has seen. */
-  get forms(): Order {
-    return this.#forms
   }
 
   /** The oldest first. */
@@ -74,7 +66,6 @@ export class RunMemory {
   #notePage(tool: string, args: DesktopArguments, result: DesktopToolResult): void {
     const page = parsePage(result)
     this.#page = page ?? this.#page
-    if (page) this.#forms = [...new Set([...this.#forms, ...formOnPage(page)])].slice(-MAX_HELD)
     const answer = parseJson(plainText(result))
     this.#dialog = dialogIn(answer) ?? this.#dialog
     if (result.isError || answer === undefined) return

@@ -1,13 +1,13 @@
 /** What a step aims at, by what its run has seen. */
+import { timesOfDay } from '@assistant/domain/booked'
 import { withEarlierTimes } from '@assistant/domain/countdown'
 import type { ProposalData } from '@assistant/domain/proposals'
 import { sha256Hex } from '#core/util/hash.ts'
 import { isRecord } from '#core/util/json.ts'
 import { head, tail } from '#core/util/text.ts'
-import { dialogAnswer, type Sight, withoutRow } from '../policy/steps.ts'
-import { timesOfDay } from './approved-label.ts'
-import { detailsOnPage, steadyDetails } from './details.ts'
-import { orderInWindow, orderOnPage, repeatedOnPage, saysSum } from './order.ts'
+import { dialogAnswer, type Sight } from '../policy/steps.ts'
+import { detailsOnPage, NEAR } from './details.ts'
+import { orderInWindow, orderOnPage } from './order.ts'
 import type { PageDialog, RunMemory } from './run-memory.ts'
 import { elementNumber, layoutOf, type PageSnapshot, type WindowSnapshot } from './snapshots.ts'
 import { type DesktopArguments, isBrowserTool } from './tool-host.ts'
@@ -29,12 +29,12 @@ export function layoutHash(window: WindowSnapshot): string {
   return sha256Hex(layoutOf(window)).slice(0, 32)
 }
 
-function steadyHash(labels: Record<string, string>, details: readonly string[] = []): string {
+function steadyHash(labels: Record<string, string>): string {
   const steady = Object.values(labels).map((it) => [withEarlierTimes(it, '999:59:59', Infinity), timesOfDay(it)])
-  return sha256Hex(JSON.stringify([...steady, ...details]))
+  return sha256Hex(JSON.stringify(steady))
 }
 
-function aimOnPage({ page, dialog, forms }: RunMemory, args: DesktopArguments): Aim {
+function aimOnPage({ page, dialog }: RunMemory, args: DesktopArguments): Aim {
   const answered = dialogAnswer(args)
   if (dialog && answered?.id === dialog.id) return aimAtDialog(dialog, page)
   if (!page || answered) return { sight: { aimed: [], byPoint: false } }
@@ -42,16 +42,13 @@ function aimOnPage({ page, dialog, forms }: RunMemory, args: DesktopArguments): 
   const elements: Seen['elements'] = {}
   const label = typeof args.n === 'number' ? page.elements.get(String(args.n)) : undefined
   if (label !== undefined) elements[String(args.n)] = label
-  const details = detailsOnPage(page, label)
-  // A quoted row tells by itself.
-  const repeated = label && withoutRow(label) !== label ? [] : repeatedOnPage(page, forms)
-  const order = [...orderOnPage(page, label), ...repeated]
+  const details = detailsOnPage(page, label, NEAR)
   return {
     sight: { aimed: Object.values(elements), byPoint: false, window: { title, text, url } },
     seen: {
       ...{ title, url, elements, details, at },
-      steady: steadyHash(elements, steadyDetails(details, saysSum(order, page))),
-      order,
+      steady: steadyHash(elements),
+      order: orderOnPage(page, label),
     },
   }
 }
@@ -62,16 +59,15 @@ function aimAtDialog({ id, type, message, url }: PageDialog, page: PageSnapshot 
   const shown = message.length > 1000 ? `${head(message, 500)}…${tail(message, 500)}` : message
   const asking = page?.url === url ? page : undefined
   const elements = { [id]: labelled(shown) }
-  const details = asking && detailsOnPage(asking)
   return {
     sight: { aimed: [labelled(message)], byPoint: false, window: { url } },
     seen: {
       title: asking?.title ?? url,
       url,
       elements,
-      steady: steadyHash(elements, details && steadyDetails(details)),
+      steady: steadyHash(elements),
       order: asking && orderOnPage(asking),
-      details,
+      details: asking && detailsOnPage(asking, '', NEAR),
     },
   }
 }

@@ -254,6 +254,34 @@ describe('a payment', () => {
     expect(host.called.filter((tool) => tool === 'browser_click')).toHaveLength(2)
   })
 
+  test('to somebody whom only the page’s text names is another one, too', async () => {
+    const { host, run, decide } = await withApprovals()
+    const pay = (to: string) => {
+      host.page.body = `转账给\n${to}\n¥50`
+      return run('browser_read').then(() => run('browser_click', { n: 1 }))
+    }
+    for (const to of ['张三', '李四', '王五']) {
+      expect(await pay(to)).toMatchObject({ status: 'waiting_approval' })
+      const { id: actionId, title } = await decide('approve')
+      expect(title).toContain(to)
+      host.page.body = '转账成功'
+      expect(await pay(to)).toMatchObject({ status: 'succeeded', actionId })
+    }
+    expect(host.called.filter((tool) => tool === 'browser_click')).toHaveLength(3)
+  })
+
+  test('is made though the page tells all the time who has given last, and draws its button anew', async () => {
+    const { host, run, decide } = await withApprovals()
+    Object.assign(host.page, { buttons: ['立即捐款'], fields: { 金额: '50' }, body: '张先生\n20 元' })
+    await run('browser_read')
+    host.page.body = '李女士\n5 元'
+    await run('browser_click', { n: 1 })
+    host.page.body = '王先生\n100 元'
+    host.answers.browser_read = () => answer(host.pageText.replaceAll('"index":', '"index":7'))
+    expect(await decide('approve')).toMatchObject({ status: 'succeeded' })
+    expect(host.calls.at(-1)?.args).toEqual({ n: 71, approved: true })
+  })
+
   test('is shown as the page has put it since the typing, and not at all when its button has changed', async () => {
     const { host, run, decide } = await withApprovals()
     host.page.fields = { 账号: '张三', 开户行: '' }

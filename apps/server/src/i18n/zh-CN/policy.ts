@@ -45,7 +45,8 @@ function stepTarget(args: StepArguments, seen?: SeenView): string {
 /** Tells two cards for one button apart. */
 function orderShown({ order = [], details = [] }: SeenView = {}): string {
   const held = new Set(order.filter((part) => typeof part === 'string').map((text) => cut(text, 20)))
-  const texts = [...new Set([...[...held].slice(0, 5), ...details.slice(-6).map((line) => cut(line, 40))])]
+  const near = details.map((line) => cut(line, 40)).filter((_, i, lines) => lines.slice(i).join('').length <= 120)
+  const texts = [...new Set([...[...held].slice(0, 5), ...near])]
   return texts.length > 0 ? `：${texts.map(quoted).join('')}` : ''
 }
 

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { testActions } from '../../../test/actions.ts'
+import { emptyStore } from '../../../test/database.ts'
+
+const FORM = ['张三', '50']
+const TEXT = ['转账给', '王五', '余 12 人未付']
+
+test.each([
+  ['the same', FORM, TEXT, 1],
+  ['the same on a page that goes on', FORM, ['系统将于今晚 23:30 维护', '转账给', '王五', '余 9 人未付'], 1],
+  ['one with another form', ['李四', '50'], TEXT, 2],
+  ['one that only the page’s text tells apart', FORM, ['转账给', '赵六', '余 12 人未付'], 2],
+])('after a click in Chrome that waits, a later turn asks for %s', async (_, order, details, cards) => {
+  const { actions } = testActions(await emptyStore())
+  const ask = (runId: string, n: number, seen: { order: string[]; details: string[] }) => {
+    const step = { sessionId: 'a', tool: 'browser_click', args: { n }, reason: '涉及付款或下单' }
+    const data = { ...step, seen: { title: '转账', elements: { [n]: 'button "确认转账"' }, ...seen } }
+    const chat = { threadId: 't', runId }
+    return actions.propose('me', { kind: 'computer.desktop', data }, { key: runId, agentId: 'a', chat })
+  }
+  await ask('1', 7, { order: FORM, details: TEXT })
+  await ask('2', 9, { order, details })
+  const open = (await actions.chatActions('me', 't')).filter(({ status }) => status === 'awaiting_review')
+  expect(open).toHaveLength(cards)
+})

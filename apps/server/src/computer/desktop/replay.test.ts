@@ -82,6 +82,18 @@ test('an answer to a page’s dialog is for what that asks, and needs no page th
   expect(host.called).toContain('browser_call')
 })
 
+test('a page’s dialog is about the text around what was clicked', async () => {
+  const { host, sessions } = testDesktop()
+  host.page.body = `送给\n张三\n立即支付${'\n页脚'.repeat(50)}`
+  const lease = sessions.lease('a', 'chat:1')
+  await lease.lookPage()
+  const dialog = { id: 'd1', type: 'confirm', message: '提交订单？', url: host.page.url }
+  host.answers.browser_click = () => answer(JSON.stringify({ dialog }))
+  await lease.call('browser_click', { n: 1 })
+  const command = { type: 'tab_handle_js_dialog', dialog_id: 'd1', action: 'accept' }
+  expect(lease.sight('browser_call', { command }).seen?.details).toContain('张三')
+})
+
 test('a run that had ended is ended again afterwards', async () => {
   const { host, lease, replay } = await proposed('computer_click', { x: 1 })
   await lease.release('cancelled')

@@ -18,6 +18,8 @@ export interface PageDialog {
   type: string
   message: string
   url: string
+  /** The label of what was clicked then. */
+  opener?: string
 }
 
 const MAX_PROGRESS = 64
@@ -67,7 +69,8 @@ export class RunMemory {
     const page = parsePage(result)
     this.#page = page ?? this.#page
     const answer = parseJson(plainText(result))
-    this.#dialog = dialogIn(answer) ?? this.#dialog
+    const dialog = dialogIn(answer)
+    if (dialog) this.#dialog = { ...dialog, opener: this.#page?.elements.get(String(args.n)) }
     if (result.isError || answer === undefined) return
     const entry = readEntry(page, answer) ?? (tool === 'browser_call' ? commandEntry(args.command, answer) : undefined)
     if (entry) this.#progress = [...this.#progress, entry].slice(-MAX_PROGRESS)

@@ -54,7 +54,7 @@ function aimOnPage({ page, dialog }: RunMemory, args: DesktopArguments): Aim {
 }
 
 /** The page read last may be another than the one that asks. */
-function aimAtDialog({ id, type, message, url }: PageDialog, page: PageSnapshot | undefined): Aim {
+function aimAtDialog({ id, type, message, url, opener }: PageDialog, page: PageSnapshot | undefined): Aim {
   const labelled = (text: string) => `${type} ${JSON.stringify(text)}`
   const shown = message.length > 1000 ? `${head(message, 500)}…${tail(message, 500)}` : message
   const asking = page?.url === url ? page : undefined
@@ -67,7 +67,7 @@ function aimAtDialog({ id, type, message, url }: PageDialog, page: PageSnapshot 
       elements,
       steady: steadyHash(elements),
       order: asking && orderOnPage(asking),
-      details: asking && detailsOnPage(asking, '', NEAR),
+      details: asking && detailsOnPage(asking, opener, NEAR),
     },
   }
 }

@@ -99,6 +99,7 @@ export interface Target {
 }
 
 const READER = pageFunction(new URL('reader.page.js', import.meta.url))
+const CONTENTS = pageFunction(new URL('contents.page.js', import.meta.url))
 const FIELDS = pageFunction(new URL('fields.page.js', import.meta.url))
 const HITS = pageFunction(new URL('hits.page.js', import.meta.url))
 const IDENTITIES = pageFunction(new URL('identities.page.js', import.meta.url))
@@ -108,6 +109,7 @@ const ROWS = pageFunction(new URL('rows.page.js', import.meta.url))
 const TABLES = pageFunction(new URL('tables.page.js', import.meta.url))
 const SAME_THING = `(${createSameThing})(${withEarlierTimes})`
 const MAKE_READER = `(${READER})({
+  createContents: ${CONTENTS},
   createFields: ${FIELDS},
   createHits: ${HITS},
   createIdentities: ${IDENTITIES},

@@ -2,6 +2,7 @@
  * Makes the reader of one document: see `Reader` in observe.ts. It changes nothing in the document and leaves no name
  * in it.
  * @param {object} parts
+ * @param {typeof import('./contents.page.js').default} parts.createContents
  * @param {typeof import('./fields.page.js').default} parts.createFields
  * @param {typeof import('./hits.page.js').default} parts.createHits
  * @param {typeof import('./identities.page.js').default} parts.createIdentities
@@ -14,6 +15,7 @@
  * @param {typeof import('@assistant/domain/yes').isYes} parts.isYes
  */
 export default function createReader({
+  createContents,
   createFields,
   createHits,
   createIdentities,
@@ -28,9 +30,6 @@ export default function createReader({
   const NAME_LIMIT = 200
   const VALUE_LIMIT = 500
   const OPTION_LIMIT = 100
-  const TEXT_PIECE = 500
-  /** A cell with no more characters stands on one line with its row. */
-  const CELL_LIMIT = 100
   /** More than are ever shown. Describing a field takes a search of the whole document for its labels. */
   const DESCRIBED_LIMIT = 400
   const CONTROL_ROLE =
@@ -47,9 +46,6 @@ export default function createReader({
 
   /** A "show password" button turns the field into a plain one. @type {WeakSet<Element>} */
   const passwords = new WeakSet()
-
-  /** Lists that didn't seem to be drawn to their end. Some have a number only to be scrolled. @type {WeakSet<Element>} */
-  const cutLists = new WeakSet()
 
   /** Fields for which the browser has held back their form since the last reading. @type {Set<HTMLInputElement>} */
   const refused = new Set()
@@ -128,6 +124,7 @@ export default function createReader({
     return style.display === 'inline' && node.localName !== 'br' && !isSetApart(style) ? text : ` ${text} `
   }
 
+  const contents = createContents({ childrenOf, isLaidOut, isSetApart, roleOf, createLists, createTables })
   const names = createNames({ parentOf, roleOf, textIn, tidy, isEditor, hasPointer })
   const { named, wordsOf, wholeAround, nameOf } = names
   const rows = createRows({
@@ -191,7 +188,7 @@ export default function createReader({
 
   /** @param {Element} element */
   function describe(element) {
-    const role = roleOf(element) || (cutLists.has(element) ? 'list' : 'generic')
+    const role = roleOf(element) || (contents.isCutList(element) ? 'list' : 'generic')
     const content = isPassword(element) ? undefined : contentOf(element)
     const value = role === 'combobox' && !content && !element.matches('select') ? choiceOf(element) : content
     const input = element instanceof HTMLInputElement ? element : undefined
@@ -215,110 +212,8 @@ export default function createReader({
     }
   }
 
-  /** How many pixels lie between this and the viewport. What was scrolled past counts as farther. @type {(top: number, bottom: number) => number} */
-  const distance = (top, bottom) => Math.max(0, top - innerHeight, -bottom * 4)
-
   function read() {
-    /** @type {{node: Element, distance: number}[]} */
-    const controls = []
-    /** @type {{text: string, top: number, distance: number, list?: {id?: number, next: number}}[]} */
-    const texts = []
-    /** What says that a list is cut, by that list. @type {Map<Element, {id?: number, next: number}>} */
-    const cuts = new Map()
-    const range = document.createRange()
-    const lists = createLists({ wasCut: (element) => cutLists.has(element) })
-    const tables = createTables({ isShown: (element) => isLaidOut(element, getComputedStyle(element)) })
-
-    /** @type {(cell: Element, signs: {before: string, after: string}, visitChildren: () => void) => void} */
-    const visitCell = (cell, { before, after }, visitChildren) => {
-      const { top, bottom } = cell.getBoundingClientRect()
-      /** @param {string} sign */
-      const add = (sign) => texts.push({ text: ` ${sign} `, top, distance: distance(top, bottom) })
-      const start = add(before)
-      visitChildren()
-      const length = texts.slice(start).reduce((sum, { text }) => sum + text.trim().length, 0)
-      // A row without height only sets the columns' widths.
-      if (length === 0 && bottom > top) add(tables.signIn(cell))
-      if (length <= CELL_LIMIT) {
-        for (const piece of texts.slice(start - 1)) piece.text = piece.text.replaceAll('\n', ' ')
-      }
-      add(after)
-    }
-
-    /** An old price or time would be taken for what holds. @param {{text: string}[]} pieces */
-    const markStruck = (pieces) => {
-      const words = pieces.filter(({ text }) => text.trim())
-      const [first, last] = [words[0], words.at(-1)]
-      if (!first || !last) return
-      first.text = first.text.replace(/^\s*/, '$&（已划掉：')
-      last.text = last.text.replace(/\s*$/, '）$&')
-    }
-
-    /** @type {(node: Node, visible: boolean) => void} */
-    const visit = (node, visible) => {
-      if (node instanceof Text && visible) {
-        const text = node.data.replace(/\s+/g, ' ')
-        if (!text.trim()) {
-          const { top = 0, distance = 0 } = texts.at(-1) ?? {}
-          return void texts.push({ text, top, distance })
-        }
-        range.selectNode(node)
-        const { top, height } = range.getBoundingClientRect()
-        if (height > 0) lists.drawText(top + height)
-        /** @param {number} offset */
-        const heightOf = (offset) => top + height * Math.min(1, offset / text.length)
-        for (let at = 0; height > 0 && at < text.length; at += TEXT_PIECE) {
-          texts.push({
-            text: text.slice(at, at + TEXT_PIECE),
-            top: heightOf(at),
-            distance: distance(heightOf(at), heightOf(at + TEXT_PIECE)),
-          })
-        }
-      }
-      if (!(node instanceof Element)) return
-      const style = getComputedStyle(node)
-      if (!isLaidOut(node, style)) return
-      const shown = style.visibility === 'visible'
-      const box = shown && roleOf(node) ? node.getBoundingClientRect() : undefined
-      const control = { node, distance: box ? distance(box.top, box.bottom) : 0 }
-      const isControl = !!box && box.width > 0 && box.height > 0
-      if (isControl) controls.push(control)
-      const gap =
-        node.localName === 'br' || !/^(inline|contents|table-cell)/.test(style.display)
-          ? '\n'
-          : style.display === 'table-cell' || isSetApart(style)
-            ? ' '
-            : ''
-      const separate = () => {
-        const last = texts.at(-1)
-        if (last && !last.text.endsWith(gap)) last.text += gap
-      }
-      const visitChildren = () => {
-        const start = texts.length
-        for (const child of childrenOf(node)) visit(child, shown)
-        if (style.textDecorationLine.includes('line-through')) markStruck(texts.slice(start))
-      }
-      if (node instanceof HTMLTableElement) tables.enter(node)
-      const signs = visible ? tables.signsAround(node) : undefined
-      separate()
-      const isList = shown && lists.enter(node, style)
-      if (signs) visitCell(node, signs, visitChildren)
-      else visitChildren()
-      const next = isList ? lists.leave() : undefined
-      if (next !== undefined) {
-        const list = { next }
-        const { top = 0, distance = 0 } = texts.at(-1) ?? {}
-        texts.push({ text: '', top, distance, list })
-        cuts.set(node, list)
-        // Before all others: without its number, the rest can't be reached.
-        control.distance = -1
-        if (!isControl) controls.push(control)
-        cutLists.add(node)
-      }
-      separate()
-    }
-    visit(document.body ?? document.documentElement, true)
-
+    const { controls, texts, cuts } = contents.gather()
     const near = new WeakSet(controls.toSorted((a, b) => a.distance - b.distance).slice(0, DESCRIBED_LIMIT))
     const found = controls
       .filter((control) => near.has(control))

@@ -11,7 +11,14 @@ import { webhookSecret } from '#core/secrets/webhook-secret.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { newSettings, parsePatch, patchedSettings, type RoutineSettings } from './input.ts'
-import { type Routine, RoutineNotFoundError, RoutineRefusedError, type RoutineRun, type WebhookEvent } from './types.ts'
+import {
+  type DueRoutine,
+  type Routine,
+  RoutineNotFoundError,
+  RoutineRefusedError,
+  type RoutineRun,
+  type WebhookEvent,
+} from './types.ts'
 
 interface RoutinesOptions {
   store: Pick<Store, 'query' | 'transaction' | 'cleanRecord'>
@@ -150,10 +157,10 @@ export class Routines {
   // Firing.
 
   /** The due routines of every owner, earliest first: those that wait for a mail, or all others. */
-  due(now: Date, { onMail = false } = {}): Promise<Routine[]> {
+  due(now: Date, { onMail = false } = {}): Promise<DueRoutine[]> {
     const condition = `enabled and next_run_at <= $1 and (mail_query is not null) = $2
       order by next_run_at, id collate "C" limit ${MAX_PER_PASS}`
-    return select(this.#store.query, condition, [now, onMail])
+    return select<DueRoutine>(this.#store.query, condition, [now, onMail])
   }
 
   /**
@@ -322,8 +329,8 @@ export class Routines {
   }
 }
 
-async function select(query: Query, condition: string, params?: SqlValue[]): Promise<Routine[]> {
-  return (await query<Routine>(`select ${COLUMNS} from routines where ${condition}`, params)).rows
+async function select<Found = Routine>(query: Query, condition: string, params?: SqlValue[]): Promise<Found[]> {
+  return (await query<Found>(`select ${COLUMNS} from routines where ${condition}`, params)).rows
 }
 
 function found([routine]: Routine[]): Routine {

@@ -25,6 +25,8 @@ export interface Routine {
   updatedAt: Date
 }
 
+export type DueRoutine = Routine & { nextRunAt: Date }
+
 /** Whether it was to run once, and has. Firing has switched it off, not the user. */
 export function hasFiredOnce({ runAt, enabled, lastRunAt }: Routine): boolean {
   return runAt !== null && !enabled && lastRunAt !== null && lastRunAt >= runAt

@@ -12,7 +12,7 @@ import type { Secrets } from '#core/secrets/secrets.ts'
 import { sha256Hex } from '#core/util/hash.ts'
 import { SerialQueues } from '#core/util/serial.ts'
 import { head } from '#core/util/text.ts'
-import { configText, isLocal, type McpEntry } from '../config/entries.ts'
+import { configText, isLocal, type McpEntry, type McpServers } from '../config/entries.ts'
 import type { FieldValues } from '../config/placeholders.ts'
 import type { McpConnections } from '../hub/hub.ts'
 import { type ConnectionItem, CUSTOM_SERVICE } from '../service/types.ts'
@@ -142,32 +142,6 @@ export class ConnectionCards {
     }
   }
 
-  /** `undefined` when the stored card has had its time, and a new one takes its id. */
-  async #reuse(card: ConnectionCard, requested: string[], connected: string | undefined) {
-    if (card.state === 'cancelled') return card
-    const isForThese = isFor(card, requested)
-    if (connected && card.state === 'waiting') {
-      const met = { services: [connected], state: 'connected' as const, resumed: true }
-      // It goes on waiting for the others.
-      if (!isForThese) return { ...card, ...met }
-      const swapped = await swapCard(this.#store, card, met)
-      if (swapped) this.#changed([connected])
-      return swapped ?? this.#require(card.owner, card.id)
-    }
-    const asksForMore = card.state === 'connected' && card.resumed && !connected && !isForThese
-    return asksForMore || cardExpired(card) ? undefined : card
-  }
-
-  async #keepPasted(id: string, options: RequestOptions): Promise<PastedSummary | undefined> {
-    const { configuration = '', requireConfiguration } = options
-    const pasted = await this.#pasted.keep(id, configuration).catch((error: unknown) => {
-      if (requireConfiguration) throw unreadable(error)
-      return undefined
-    })
-    if (!pasted && requireConfiguration) throw new AppError(NO_CONFIGURATION, 422)
-    return pasted
-  }
-
   /** Fails with 404 when there is none. */
   async card(owner: string, cardId: string): Promise<PublicCard> {
     return publicCard(await this.#require(owner, cardId))
@@ -185,11 +159,48 @@ export class ConnectionCards {
       .map(publicCard)
   }
 
+  /** How each card stands on which the thread's chat has stopped and not gone on since. */
+  async awaitedIn(owner: string, threadId: string): Promise<ConnectionWait[]> {
+    return (await this.#store.list(owner, CONNECTION_CARDS))
+      .filter((card) => card.threadId === threadId && !card.taskId && !card.resumed)
+      .map((card) => (card.state === 'waiting' && cardExpired(card) ? 'cancelled' : card.state))
+  }
+
   /** Fails with 409 unless the user may still connect that service from this card. */
   async checkOpenFor(owner: string, cardId: string, serviceId: string): Promise<void> {
     const card = await this.#require(owner, cardId)
     if (card.services.includes(serviceId) && card.state !== 'cancelled' && !cardExpired(card)) return
     throw new AppError('这张连接卡已失效，请在当前对话重新连接。', 409)
+  }
+
+  /**
+   * Connects the configuration given here, else the card's own. The card is connected once all its servers are. After a
+   * failure it keeps what was pasted, for another key to be typed into it.
+   */
+  async connectConfiguration(
+    owner: string,
+    cardId: string,
+    text?: string,
+    fields: FieldValues = {},
+  ): Promise<PublicCard> {
+    this.#options.connections.checkOwner(owner)
+    for (const [field, value] of Object.entries(fields)) rememberTyped(field, value)
+    return this.#locks.run(`configuration:${cardId}`, async () => {
+      const card = await this.#store.get(owner, CONNECTION_CARDS, cardId)
+      if (!card || card.state === 'cancelled') throw configurationStale()
+      const takesConfiguration = card.services.includes(CUSTOM_SERVICE) || card.configurationReady
+      if (card.state === 'connected' || !takesConfiguration) return publicCard(card)
+      if (cardExpired(card)) throw configurationStale()
+
+      const servers = await this.#pasted.completed(cardId, text, fields)
+      const { ids, services, configurationReady } = await this.#saveServers(card, servers)
+      if (await swapCard(this.#store, card, { services, allRequired: true, configurationReady })) {
+        for (const id of services) await this.complete(id)
+      }
+      if (!configurationReady) await this.#pasted.forget(cardId)
+      this.#changed(ids)
+      return this.card(owner, cardId)
+    })
   }
 
   /** The service has been connected: the cards that waited for it are connected, and their work is owed a resume. */
@@ -209,11 +220,6 @@ export class ConnectionCards {
     this.#changed([serviceId])
   }
 
-  async #allConnected(services: readonly string[]): Promise<boolean> {
-    const { servers } = await this.#options.connections.hub.status()
-    return services.every((id) => servers.some(({ name, connected }) => name === id && connected))
-  }
-
   /**
    * The asker has been told that these services are connected, and goes on by itself. So no card of its task or
    * conversation that they completed starts the work a second time.
@@ -226,49 +232,6 @@ export class ConnectionCards {
     }
   }
 
-  /**
-   * Connects the configuration given here, else the card's own. The card is connected once all its servers are. After a
-   * failure it keeps what was pasted, for another key to be typed into it.
-   */
-  async connectConfiguration(
-    owner: string,
-    cardId: string,
-    text?: string,
-    fields: FieldValues = {},
-  ): Promise<PublicCard> {
-    this.#options.connections.checkOwner(owner)
-    for (const [field, value] of Object.entries(fields)) rememberTyped(field, value)
-    return this.#locks.run(`configuration:${cardId}`, async () => {
-      const stale = new AppError('这张配置卡已失效，请重新发起连接。', 409)
-      const card = await this.#store.get(owner, CONNECTION_CARDS, cardId)
-      if (!card || card.state === 'cancelled') throw stale
-      const takesConfiguration = card.services.includes(CUSTOM_SERVICE) || card.configurationReady
-      if (card.state === 'connected' || !takesConfiguration) return publicCard(card)
-      if (cardExpired(card)) throw stale
-
-      const servers = await this.#pasted.completed(cardId, text, fields)
-      const { ids, connections } = await this.#options.connections.save(owner, { config: configText(servers) })
-      const failed = connections.filter(({ id, state }) => servers.has(id) && state === 'error')
-      const configurationReady = failed.some(({ id }) => !this.#wantsSignIn(id, servers.get(id), card))
-      // People paste all that another program has, with what they have switched off there.
-      const used = ids.filter((id) => !servers.get(id)?.disabled)
-      const services = used.length > 0 ? used : ids
-      if (await swapCard(this.#store, card, { services, allRequired: true, configurationReady })) {
-        for (const id of services) await this.complete(id)
-      }
-      if (!configurationReady) await this.#pasted.forget(cardId)
-      this.#changed(ids)
-      return this.card(owner, cardId)
-    })
-  }
-
-  /** No other key would help: the card is then for the saved service, whose sign-in the user opens from it. */
-  #wantsSignIn(id: string, entry: McpEntry | undefined, { configurationFields = [] }: ConnectionCard): boolean {
-    if (!entry || isLocal(entry) || configurationFields.some((field) => field.startsWith(`${id}.`))) return false
-    const named = [...Object.keys(entry.headers), ...new URL(entry.url).searchParams.keys()]
-    return !named.some(isSecretField) && this.#options.connections.hub.challenge(id) !== undefined
-  }
-
   /** No work goes on for a cancelled card. What the user has connected stays connected. */
   async cancel(owner: string, cardId: string): Promise<PublicCard> {
     const { connections } = this.#options
@@ -279,13 +242,6 @@ export class ConnectionCards {
     await connections.installations.reclaimInstallations(owner)
     this.#changed(card.services)
     return publicCard(card)
-  }
-
-  /** How each card stands on which the thread's chat has stopped and not gone on since. */
-  async awaitedIn(owner: string, threadId: string): Promise<ConnectionWait[]> {
-    return (await this.#store.list(owner, CONNECTION_CARDS))
-      .filter((card) => card.threadId === threadId && !card.taskId && !card.resumed)
-      .map((card) => (card.state === 'waiting' && cardExpired(card) ? 'cancelled' : card.state))
   }
 
   /** The user has stopped the thread's work. */
@@ -313,6 +269,54 @@ export class ConnectionCards {
   /** The agent is deleted. */
   async cancelForAgent(owner: string, agentId: string): Promise<void> {
     await this.#cancelAll(await this.#store.listByAgent(owner, CONNECTION_CARDS, agentId))
+  }
+
+  /** `undefined` when the stored card has had its time, and a new one takes its id. */
+  async #reuse(card: ConnectionCard, requested: string[], connected: string | undefined) {
+    if (card.state === 'cancelled') return card
+    const isForThese = isFor(card, requested)
+    if (connected && card.state === 'waiting') {
+      const met = { services: [connected], state: 'connected' as const, resumed: true }
+      // It goes on waiting for the others.
+      if (!isForThese) return { ...card, ...met }
+      const swapped = await swapCard(this.#store, card, met)
+      if (swapped) this.#changed([connected])
+      return swapped ?? this.#require(card.owner, card.id)
+    }
+    const asksForMore = card.state === 'connected' && card.resumed && !connected && !isForThese
+    return asksForMore || cardExpired(card) ? undefined : card
+  }
+
+  async #keepPasted(id: string, options: RequestOptions): Promise<PastedSummary | undefined> {
+    const { configuration = '', requireConfiguration } = options
+    const pasted = await this.#pasted.keep(id, configuration).catch((error: unknown) => {
+      if (requireConfiguration) throw unreadable(error)
+      return undefined
+    })
+    if (!pasted && requireConfiguration) throw new AppError(NO_CONFIGURATION, 422)
+    return pasted
+  }
+
+  /** Saves and tries them. `configurationReady` when one has failed that another key might help. */
+  async #saveServers(card: ConnectionCard, servers: McpServers) {
+    const { ids, connections } = await this.#options.connections.save(card.owner, { config: configText(servers) })
+    const failed = connections.filter(({ id, state }) => servers.has(id) && state === 'error')
+    const configurationReady = failed.some(({ id }) => !this.#wantsSignIn(id, servers.get(id), card))
+    // People paste all that another program has, with what they have switched off there.
+    const used = ids.filter((id) => !servers.get(id)?.disabled)
+    return { ids, services: used.length > 0 ? used : ids, configurationReady }
+  }
+
+  /** No other key would help: the card is then for the saved service, whose sign-in the user opens from it. */
+  #wantsSignIn(id: string, entry: McpEntry | undefined, { configurationFields = [] }: ConnectionCard): boolean {
+    if (!entry || isLocal(entry) || configurationFields.some((field) => field.startsWith(`${id}.`))) return false
+    const named = [...Object.keys(entry.headers), ...new URL(entry.url).searchParams.keys()]
+    return !named.some(isSecretField) && this.#options.connections.hub.challenge(id) !== undefined
+  }
+
+  async #allConnected(services: readonly string[]): Promise<boolean> {
+    const { servers } = await this.#options.connections.hub.status()
+    return services.every((id) => servers.some(({ name, connected }) => name === id && connected))
   }
 
   /** Also those that read cancelled: a kill may have left what was pasted for them. */
@@ -357,4 +361,8 @@ function unreadable(error: unknown): AppError {
 
 function cardGone(): AppError {
   return new AppError('这张连接卡已经不存在了。', 404)
+}
+
+function configurationStale(): AppError {
+  return new AppError('这张配置卡已失效，请重新发起连接。', 409)
 }

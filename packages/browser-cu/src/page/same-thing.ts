@@ -27,7 +27,7 @@ export function createSameThing(earlierTimes: typeof withEarlierTimes) {
    * What may tick: no number of an order, which is longer, nor one of a train or a model ("G7311"), nor a date or a seat.
    * "余 8 座" counts them.
    */
-  const FIGURE = /[-+−]?(?<![\da-z])\d{1,4}([.,]\d{1,4})*(?!\d|(?<![余剩] ?\d{1,4}) ?[年月日号排座](?![位期码队名]))/gi
+  const FIGURE = /[-+−]?(?<![\da-z])\d{1,4}([.,]\d{1,4})*(?!\d|(?<![余剩] ?\d{1,4}) ?[年月日号排座])/gi
 
   const withoutFigures = (text: string) => text.replace(FIGURE, '#')
 

@@ -67,19 +67,20 @@ describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
   test('text is added to a formatted one without a loss, also below an editor’s empty last line', async () => {
     const draft = '<p>要<b>买</b>：</p><ol><li>米</li><li>面</li></ol>'
     chrome.pages['/editor'] = `<body contenteditable aria-label="框里">${draft}`
-    await show(`<div contenteditable aria-label="草稿">${draft}<p><br></p></div><iframe src="/editor"></iframe>
+    chrome.pages['/old-editor'] = `<script>document.designMode = 'on'</script><body aria-label="老论坛">${draft}`
+    await show(`<div contenteditable aria-label="草稿">${draft}<p><br></p></div><iframe src="/editor"></iframe><iframe src="/old-editor"></iframe>
       <div contenteditable aria-label="回信"><br><blockquote>原信 <img alt="图"></blockquote></div>
       <label><input type="checkbox">其他 <input type="email" aria-label="抄送" value="a@b.c"></label>`)
-    for (const name of ['草稿', '框里']) {
+    for (const name of ['草稿', '框里', '老论坛']) {
       expect(await run.call('type', { n: run.n(name), text: '\n油', add: 'end' })).not.toHaveProperty('note')
     }
     await run.call('type', { n: run.n('回信'), text: '好的。\n谢谢', add: 'start' })
     await run.call('type', { n: run.n('抄送'), text: ',d@e.f', add: 'end' })
-    const expression = `[...document.querySelectorAll('[aria-label]'), frames[0].document.body].map((it) => it.value ?? it.innerHTML)`
-    const [written, reply, copies, framed] = (await run.command('playwright_evaluate', { expression }))
+    const expression = `[...document.querySelectorAll('[aria-label]'), ...[0, 1].map((at) => frames[at].document.body)].map((it) => it.value ?? it.innerHTML)`
+    const [written, reply, copies, ...framed] = (await run.command('playwright_evaluate', { expression }))
       .value as string[]
     expect(written).toBe('<p>要<b>买</b>：</p><ol><li>米</li><li>面</li><li>油</li></ol><p><br></p>')
-    expect(framed).toContain('<li>面</li><li>油</li></ol>')
+    for (const editor of framed) expect(editor).toContain('<li>面</li><li>油</li></ol>')
     expect(reply).toMatch(/^好的。.*谢谢.*<blockquote>原信 <img alt="图"><\/blockquote>/)
     expect(copies).toBe('a@b.c,d@e.f')
   })

@@ -73,9 +73,11 @@ export default function createReader({
   const isSetApart = ({ marginLeft, marginRight, paddingLeft, paddingRight }) =>
     [marginLeft, marginRight, paddingLeft, paddingRight].some((space) => Number.parseFloat(space) > 0)
 
-  /** @param {Element} element */
+  /** The outermost that is editable. In `designMode`, as older sites have it, that is the whole document. @param {Element} element */
   const isEditor = (element) =>
-    element instanceof HTMLElement && element.isContentEditable && !element.parentElement?.isContentEditable
+    element instanceof HTMLElement &&
+    element.isContentEditable &&
+    (element === document.body || !element.parentElement?.isContentEditable)
 
   /** @param {Element} element */
   function isPassword(element) {

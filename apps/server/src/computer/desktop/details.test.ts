@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { detailsOnPage } from './details.ts'
 
 const BUTTON = 'button "提交订单"'
-const CLICKABLE = ['首页', '元旦 1月1日 开抢', '雨伞', '台灯', '收藏', '提交订单', '确定']
+const CLICKABLE = ['首页', '元旦 1月1日 开抢', '雨伞', '台灯', '收藏', '提交订单', '确定', '微辣', '特辣']
 const page = (...lines: string[]) => ({
   text: JSON.stringify({ url: 'u', snapshotId: 's', elements: [], body: lines.join('\n') }),
   elements: new Map(CLICKABLE.map((name, at) => [`${at}`, `link "${name}"`])),
@@ -21,11 +21,11 @@ const ORDER = [
 ]
 
 test('an order’s details are the text around the button, without what can be clicked', () => {
-  expect(detailsOnPage(page(...ORDER), BUTTON)).toEqual([...ORDER.slice(7), ...ORDER.slice(1, 6)])
-  expect(detailsOnPage(page('12月30日', '¥45', '收藏 提交订单', '提交订单须知', '页脚'), BUTTON, 1)).toEqual([
-    '提交订单须知',
-    '¥45',
-  ])
+  expect(detailsOnPage(page(...ORDER), BUTTON)).toEqual(ORDER.slice(1, 6))
+  expect(detailsOnPage(page('¥45', '收藏 提交订单', '提交订单须知'), BUTTON)).not.toContain('提交订单须知')
+  // In a column behind the form.
+  const aside = ['12月30日 周三 18:30', '合计 ¥45']
+  expect(detailsOnPage(page('确认信息', '提交订单', ...aside, '页脚'), BUTTON)).toEqual(['确认信息', ...aside])
   // A question is about what lies behind it. In a list, the row says all.
   expect(detailsOnPage(page('12月30日', '支付 ¥45？', '确定'), 'button "确定〔支付 ¥45？〕"')).toEqual([
     '12月30日',
@@ -48,6 +48,8 @@ test.each([
   [['收款人 张三', '¥50'], '张三', '李四'],
   [['Recipient:', '张三', '$50'], '张三', '李四'],
   [['转账给', '张三', '¥50'], '张三', '李四'],
+  // The chosen of several buttons.
+  [['口味', '微辣', '微辣 特辣', '¥18'], '微辣', '特辣'],
   [['12月30日 - 12月31日', '大床房', '9 人正在预订'], '大床房', '双床房'],
   [['G7311 次', '二等座 05车 08F号'], 'G7311', 'G7313'],
 ])('of %j, an order with %s isn’t one with %s', (lines, from, to) => {

@@ -2,47 +2,67 @@
  * What a page says of an order in mere text. Tickets, hotels and banks name the day, the seats or the payee only there,
  * next to a button that is the same for every order. `replacedLine` tells whether it has become another.
  */
+import { pricesIn } from '@assistant/domain/prices'
 import { isYes } from '@assistant/domain/yes'
 import { parseJson } from '#core/util/json.ts'
 import { head } from '#core/util/text.ts'
 import { withoutRow } from '../policy/steps.ts'
 import { type PageSnapshot, pageMembers } from './snapshots.ts'
 
-/** How many lines above the button are rather of the order than of something else, and how many below it. */
-export const NEAR = 20
+type Page = Pick<PageSnapshot, 'text' | 'elements' | 'at'>
+
+/** Lines farther from the button are rather of something else. */
+const NEAR = 20
 const MAX_TEXT = 100
 
 /**
- * Up to `most` lines below the button with that label, and then those above it, but for what can be clicked, such as a
- * banner. A button in a list has its row instead, but a question is about the page behind it.
+ * The lines around the button with that label, but for what can be clicked, such as a banner. A button in a list has its
+ * row instead, but a question is about the page behind it.
  */
-export function detailsOnPage(
-  { text, elements, at }: Pick<PageSnapshot, 'text' | 'elements' | 'at'>,
-  label = '',
-  most = Number.POSITIVE_INFINITY,
-): string[] {
+export function detailsOnPage(page: Page, label = ''): string[] {
   const name = nameIn(label)
   if (withoutRow(label) !== label && !isYes(name)) return []
-  const names = [...elements.values()].map(nameIn).toSorted((a, b) => b.length - a.length)
-  const isClickable = (line: string) => names.reduce((rest, it) => rest.replace(it, ''), line).trim() === ''
-  const isDetail = (line: string) => !isClickable(line) && !GOES_ON.test(line) && !tellsNow(line, new Date(at))
+  const lines = linesOnPage(page)
+  const names = [...page.elements.values()].map(nameIn).toSorted((a, b) => b.length - a.length)
+  // Of what one can choose, the chosen is often named once more.
+  const text = lines.join('\n')
+  const timesIn = (it: string) => text.split(it).length - 1
+  const onlyClickable = names.filter((it) => timesIn(it) <= names.filter((other) => other.includes(it)).length)
+  const isDetail = (line: string) =>
+    !isMadeOf(line, onlyClickable) && !GOES_ON.test(line) && !tellsNow(line, new Date(page.at))
 
-  const lines = String(pageMembers(parseJson(text)).body ?? '')
+  // Other buttons may stand in its line, and other lines may speak of it.
+  const places = lines.flatMap((line, at) => (name && line.includes(name) ? at : []))
+  const button = places.findLast((at) => isMadeOf(lines[at] ?? '', names)) ?? places.at(-1) ?? lines.length
+  const above = lines
+    .slice(0, button + 1)
+    .filter(isDetail)
+    .slice(-NEAR)
+  if (above.some(hasPrice)) return above
+  // In a column beside the form, the order comes behind the button, and ends with what it costs.
+  const below = lines
+    .slice(button + 1)
+    .filter(isDetail)
+    .slice(0, NEAR)
+  return [...above, ...below.slice(0, below.findLastIndex(hasPrice) + 1)]
+}
+
+export function linesOnPage({ text }: Pick<Page, 'text'>): string[] {
+  return String(pageMembers(parseJson(text)).body ?? '')
     .split('\n')
     .flatMap((line) => head(line.trim(), MAX_TEXT).replace(LONG_NUMBER, endOfNumber) || [])
-  const places = lines.flatMap((line, at) => (name && line.includes(name) ? at : []))
-  // Other buttons may stand in its line, and other lines may speak of it.
-  const button = places.findLast((at) => isClickable(lines[at] ?? '')) ?? places.at(-1) ?? lines.length
-  const above = lines.slice(0, button + 1).filter(isDetail)
-  const below = lines.slice(button + 1).filter(isDetail)
-  return [...below.slice(0, most), ...above.slice(-most)]
 }
+
+const hasPrice = (line: string) => pricesIn(line).length > 0
+
+/** Whether it says nothing but those names, the longest of which come first. */
+const isMadeOf = (line: string, names: string[]) => names.reduce((rest, it) => rest.replace(it, ''), line).trim() === ''
 
 /** The name alone, of `button "确定〔支付 ¥45？〕"`. */
 const nameIn = (label: string) => String(parseJson(withoutRow(label).replace(/^\S* /, '')) ?? '')
 
 /** When something will be delivered, or what others have just done. */
-const GOES_ON = /预计.*送|前送达|刚刚|\d\s?(?:秒|分钟|小时)前|\b(?:arriving|get it|ago)\b/i
+const GOES_ON = /预计.*送|前送达|刚[刚才买抢购下拼捐]|\d\s?(?:秒|分钟|小时)前|\b(?:arriving|get it|ago)\b/i
 
 /** As a clock does, or the newest message of a chat. */
 function tellsNow(line: string, now: Date): boolean {

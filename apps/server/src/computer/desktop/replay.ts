@@ -11,7 +11,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { dialogAnswer, withoutRow } from '../policy/steps.ts'
 import { isStillApproved } from './approved-label.ts'
 import { LostStepError } from './backend.ts'
-import { detailsOnPage } from './details.ts'
+import { linesOnPage } from './details.ts'
 import type { DesktopLease } from './lease.ts'
 import { changeOf, orderOnPage, saysSum } from './order.ts'
 import { plainText, resultText } from './results.ts'
@@ -60,7 +60,7 @@ async function checkPage(run: Run, seen: Seen): Promise<string | undefined> {
   const [button = ''] = Object.values(seen.elements)
   const change = isSamePage && changeOf(seen.order ?? [], orderOnPage(page, button))
   if (change) refuse(zhCN.desktop.orderChanged(change.gone, change.come))
-  const detail = isSamePage && replacedLine(seen.details ?? [], detailsOnPage(page, button))
+  const detail = isSamePage && replacedLine(seen.details ?? [], linesOnPage(page))
   if (detail) refuse(zhCN.desktop.orderChanged(detail.gone, [detail.come]))
   const changed = changedElement(seen, page.elements, isStillApproved)
   const moved = changed && seen.url === page.url ? movedTo(seen, changed[1], page) : undefined

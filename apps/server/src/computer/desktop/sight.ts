@@ -6,7 +6,7 @@ import { sha256Hex } from '#core/util/hash.ts'
 import { isRecord } from '#core/util/json.ts'
 import { head, tail } from '#core/util/text.ts'
 import { dialogAnswer, type Sight } from '../policy/steps.ts'
-import { detailsOnPage, NEAR } from './details.ts'
+import { detailsOnPage } from './details.ts'
 import { orderInWindow, orderOnPage } from './order.ts'
 import type { PageDialog, RunMemory } from './run-memory.ts'
 import { elementNumber, layoutOf, type PageSnapshot, type WindowSnapshot } from './snapshots.ts'
@@ -42,7 +42,7 @@ function aimOnPage({ page, dialog }: RunMemory, args: DesktopArguments): Aim {
   const elements: Seen['elements'] = {}
   const label = typeof args.n === 'number' ? page.elements.get(String(args.n)) : undefined
   if (label !== undefined) elements[String(args.n)] = label
-  const details = detailsOnPage(page, label, NEAR)
+  const details = detailsOnPage(page, label)
   return {
     sight: { aimed: Object.values(elements), byPoint: false, window: { title, text, url } },
     seen: {
@@ -67,7 +67,7 @@ function aimAtDialog({ id, type, message, url, opener }: PageDialog, page: PageS
       elements,
       steady: steadyHash(elements),
       order: asking && orderOnPage(asking),
-      details: asking && detailsOnPage(asking, opener, NEAR),
+      details: asking && detailsOnPage(asking, opener),
     },
   }
 }

@@ -32,13 +32,14 @@ test.each([
 })
 
 test('a server that is too large for a request takes no other one’s tools along', () => {
-  const large = { type: 'object', description: 'x'.repeat(60_000) }
+  const schemaOf = (length: number) => ({ type: 'object', description: 'x'.repeat(length) })
   const tools: ToolDefinition[] = [
-    { ...tool('mcp_large_a'), server: 'large', parameters: large },
-    { ...tool('mcp_large_b'), server: 'large' },
-    { ...tool('mcp_small_a'), server: 'small' },
+    { ...tool('mcp_long_a'), server: 'long', parameters: schemaOf(60_000) },
+    { ...tool('mcp_long_b'), server: 'long' },
+    ...Array.from({ length: 126 }, (_, n) => ({ ...tool(`mcp_many_${n}`), server: 'many' })),
+    { ...tool('mcp_other_a'), server: 'other', parameters: schemaOf(1000) },
   ]
-  expect(toolsFor('chat', tools).map(({ name }) => name)).toEqual(['mcp_small_a'])
+  expect(toolsFor('chat', tools).map(({ name }) => name)).toEqual(['mcp_other_a'])
 })
 
 test.each(['launch_rocket', 'constructor'])('%s is no tool of the system', (name) => {

@@ -170,9 +170,10 @@ function fittingServers(offered: readonly ToolDefinition[]): Set<string | undefi
   let count = offered.filter((tool) => !isOfServer(tool)).length
   let size = 0
   for (const next of servers) {
+    if (count + next.count > MAX_TOOLS || size + next.size > MAX_SERVER_SCHEMAS) continue
+    fitting.add(next.server)
     count += next.count
     size += next.size
-    if (count <= MAX_TOOLS && size <= MAX_SERVER_SCHEMAS) fitting.add(next.server)
   }
   return fitting
 }

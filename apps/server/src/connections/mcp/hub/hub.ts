@@ -57,6 +57,13 @@ export class McpConnections {
     return (await this.#ready(server === undefined ? everyServer : named(server))).flatMap(({ tools }) => tools)
   }
 
+  /** The same of one server, as it lists them now. */
+  async currentTools(name: string): Promise<McpTool[]> {
+    await this.#load()
+    await this.#servers.get(name)?.relist()
+    return this.tools(name)
+  }
+
   /** The tools of the servers that the user wrote into the file by hand. It waits for no other server. */
   async legacyTools(): Promise<McpTool[]> {
     return (await this.#ready(handWritten)).flatMap(({ tools }) => tools)
@@ -72,7 +79,7 @@ export class McpConnections {
   async toolSettings(name: string): Promise<(McpTool & { enabled: boolean })[]> {
     await this.#load()
     const server = this.#require(name)
-    await server.ensure()
+    await server.relist()
     return server.listedTools.map((tool) => ({ ...tool, enabled: isToolEnabled(server.entry, tool.tool) }))
   }
 

@@ -127,6 +127,20 @@ export class McpServer {
     }
   }
 
+  /** Asks a connected server for its tools again: it may have changed them since. Settles like `ensure`. */
+  async relist(): Promise<void> {
+    const connection = this.#connection
+    if (!connection) return this.ensure()
+    const { session } = connection
+    try {
+      connection.tools = this.#named(await session.list(this.#context.connectTimeoutMs ?? CONNECT_TIMEOUT_MS))
+    } catch (error) {
+      // One that is only slow keeps the list that it has.
+      if (error instanceof McpFailure && error.signs.broken) this.#drop(session)
+      await this.ensure()
+    }
+  }
+
   /** Repeats a call only when the server has forgotten the session, and so can't have run it. */
   async call(tool: string, args: object, signal?: AbortSignal): Promise<McpCallResult> {
     try {
@@ -240,6 +254,7 @@ export class McpServer {
 
   #named(listed: readonly ListedTool[]): McpTool[] {
     const taken = this.#context.takenNames()
+    for (const { name } of this.listedTools) taken.delete(name)
     return listed.map(({ name: tool, description, inputSchema, annotations }) => {
       const name = toolName(this.name, tool, taken)
       taken.add(name)

@@ -59,6 +59,15 @@ export class McpSession {
   async open(timeout: number): Promise<{ tools: ListedTool[]; instructions?: string }> {
     try {
       await this.#client.connect(this.#transport, { timeout })
+    } catch (error) {
+      throw this.#failure(error)
+    }
+    return { tools: await this.list(timeout), instructions: this.#client.getInstructions() }
+  }
+
+  /** Fails with a `McpFailure`. */
+  async list(timeout: number): Promise<ListedTool[]> {
+    try {
       const tools: ListedTool[] = []
       let cursor: string | undefined
       for (let pages = 0; pages < MAX_PAGES && (pages === 0 || cursor); pages++) {
@@ -66,7 +75,7 @@ export class McpSession {
         tools.push(...page.tools)
         cursor = page.nextCursor ?? undefined
       }
-      return { tools, instructions: this.#client.getInstructions() }
+      return tools
     } catch (error) {
       throw this.#failure(error)
     }

@@ -83,9 +83,7 @@ export function connectionTools(connections: Services, context: ConnectionToolCo
     tool('request_connection', descriptions.requestConnection, requestParameters, (args) =>
       requestConnection(connections, context, args),
     ),
-    tool('list_tools', descriptions.listTools, listParameters, async (args) =>
-      listTools(connections, await serviceNamed(connections, owner, args.service), args.tool),
-    ),
+    tool('list_tools', descriptions.listTools, listParameters, (args) => listTools(connections, owner, args)),
     tool('call_tool', descriptions.callTool, callParameters, async ({ service, tool: name, args }) => {
       const found = await serviceNamed(connections, owner, service)
       const { id, name: serviceName } = found
@@ -178,11 +176,17 @@ async function connectWithTypedKey(
   return (await connections.connect(owner, id, { key })).state === 'connected'
 }
 
-async function listTools({ hub }: Services, found: ConnectionItem, name: string | undefined) {
-  const { id: service } = found
-  const [tools, said] = await Promise.all([hub.tools(service), hub.instructions({ server: service })])
+async function listTools(
+  connections: Services,
+  owner: string,
+  { service: given, tool: name }: z.output<typeof listParameters>,
+) {
+  const { hub } = connections
+  const { id: service } = await serviceNamed(connections, owner, given)
+  const tools = await hub.currentTools(service)
+  const said = await hub.instructions({ server: service })
   const about = { service, instructions: said.map(({ text }) => text).join('\n') }
-  const error = tools.length === 0 && whyWithoutTools(found)
+  const error = tools.length === 0 && whyWithoutTools(await serviceNamed(connections, owner, service))
   if (error) return { ...about, tools: [], error }
   const wanted = tools.find(({ tool }) => tool === name)
   if (wanted)

@@ -70,6 +70,20 @@ test('an order waits for approval and runs once, whichever way it is called, and
   expect(remote.calls).toHaveLength(1)
 })
 
+test('a service that changes its tools while it is connected is used as it is now', async () => {
+  const tools = [{ name: 'create_note' }]
+  const remote = await remoteServer({ tools })
+  const { use } = await setUp({ notes: { url: remote.url } })
+  const listed = () => use('list_tools', { service: 'notes' })
+  expect(await listed()).toMatchObject({ tools: [{ tool: 'create_note' }] })
+  tools[0] = { name: 'add_note' }
+  expect(await listed()).toMatchObject({ tools: [{ tool: 'add_note' }] })
+  expect(await use('call_tool', { service: 'notes', tool: 'add_note' })).toMatchObject({ result: 'add_note {}' })
+
+  remote.intercept = () => new Response(null, { status: 401 })
+  expect(await listed()).toMatchObject({ tools: [], error: zhCN.mcp.connectFailed('401', false) })
+})
+
 test('who answers the card of an order in words gets no second one, though the call now comes the other way', async () => {
   const remote = await remoteServer({ tools: [{ name: 'create_order' }] })
   const { connections, context, use, confirmIn } = await setUp({ shop: { url: remote.url, displayName: '咖啡' } })

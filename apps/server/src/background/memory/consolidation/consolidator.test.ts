@@ -43,7 +43,9 @@ async function setUp() {
     return ids
   }
   const undo = (run?: { id: string }) => consolidator.undo(owner, String(run?.id))
-  return { ...bench, log, consolidator, context, night, addEpisodes, undo }
+  // What earlier test files have left running in this process logs here, too.
+  const failures = () => log.lines().filter(({ message }) => message === 'memory consolidation failed')
+  return { ...bench, failures, consolidator, context, night, addEpisodes, undo }
 }
 
 describe('a run', () => {
@@ -135,19 +137,19 @@ describe('a run', () => {
   })
 
   test("that fails has used up its day, and doesn't keep other agents from theirs", async () => {
-    const { complete, log, learn, night, addAgent } = await setUp()
+    const { complete, failures, learn, night, addAgent } = await setUp()
     await addAgent('helper')
     await learn(GUESS)
     await learn(GUESS, { agentId: 'helper' })
     complete.mockRejectedValue(new Error('no model'))
     expect((await night())?.status).toBe('failed')
     await night(undefined, { days: 0 })
-    expect(log.lines().filter(({ message }) => message === 'memory consolidation failed')).toHaveLength(2)
+    expect(failures()).toHaveLength(2)
     expect((await night({}))?.status).toBe('unchanged')
   })
 
   test('is cut short by a stop, which leaves the other agents their day', async () => {
-    const { complete, log, learn, addAgent, consolidator, context } = await setUp()
+    const { complete, failures, learn, addAgent, consolidator, context } = await setUp()
     await addAgent('helper')
     await learn(GUESS)
     await learn(GUESS, { agentId: 'helper' })
@@ -158,7 +160,7 @@ describe('a run', () => {
     void consolidator.nightly(context)
     await vi.waitFor(() => expect(complete).toHaveBeenCalled(), { timeout: 120_000 })
     await consolidator.stop()
-    expect([await consolidator.list(owner), log.lines()]).toMatchObject([[{ status: 'failed' }], []])
+    expect([await consolidator.list(owner), failures()]).toMatchObject([[{ status: 'failed' }], []])
   })
 
   test('looks at a recent task that left no lesson', async () => {

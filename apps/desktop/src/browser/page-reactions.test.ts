@@ -32,6 +32,16 @@ describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
     expect((await run.click('登录')).page.body).toBe('欢迎回来')
   })
 
+  test('a dialog that was answered isn’t read while it fades away', async () => {
+    chrome.pages['/pay'] = after(400, '')
+    await show(`<div id="dialog">支付 ¥428？<button onclick="fetch('/pay').then(finish)">确定</button></div><script>
+      const finish = () => {
+        dialog.before('已付款')
+        dialog.animate({ opacity: 0 }, 400).finished.then(() => dialog.remove())
+      }</script>`)
+    expect((await run.click('确定〔支付 ¥428？〕')).page.body).toBe('已付款')
+  })
+
   test('of a server that is slower still it is told, and the next reading waits for it', async () => {
     const { promise, resolve } = Promise.withResolvers<string>()
     chrome.pages['/report'] = () => promise

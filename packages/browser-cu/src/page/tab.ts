@@ -52,6 +52,16 @@ const LEAVE_FIELD = {
   })()`,
   returnByValue: true,
 }
+/** Resolves once nothing moves or fades that will have ended in half a second. */
+const COME_TO_REST = {
+  expression: `(() => {
+    const isEnding = ({ playState, currentTime, effect }) =>
+      playState === 'running' && effect?.getComputedTiming().endTime - currentTime < 500
+    return Promise.allSettled(document.getAnimations().filter(isEnding).map(({ finished }) => finished)).then(() => {})
+  })()`,
+  awaitPromise: true,
+}
+const REST_LIMIT_MS = 1000
 const LOAD_WAIT_MS = 3000
 const TOO_SLOW = '页面太久没有回应，这一步可能做了也可能没做。先重新读一次页面，不要直接重做。'
 const GONE = '标签页已经关闭，或者用户停止了对它的控制。'
@@ -135,6 +145,7 @@ export class Tab {
     await sleep(REACTION_MS, undefined, { signal })
     await this.#arrive(page, signal)
     await this.#answered(page, signal)
+    await this.#rested(signal)
   }
 
   /**
@@ -165,6 +176,12 @@ export class Tab {
     await requests.answered(pageIsFree, signal)
     // As after a login.
     if (this.#navigation || requests !== this.#requests) await this.#arrive(page, signal)
+  }
+
+  /** A dialog that was just answered fades away, and would be read as one that still asks. */
+  async #rested(signal: AbortSignal): Promise<void> {
+    const rested = this.send('Runtime.evaluate', COME_TO_REST).catch(() => {})
+    await Promise.race([rested, sleep(REST_LIMIT_MS, undefined, { signal, ref: false })])
   }
 
   async #arrive(page: Page, signal: AbortSignal): Promise<void> {

@@ -456,6 +456,12 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect(page.elements).toMatchObject([{ checked: true }, { checked: true }, { role: 'link' }])
   })
 
+  test('tells whether a switch is on that a component library draws beside its invisible box', async () => {
+    const { elements } = await show(`<p><input type="checkbox" role="switch" checked style="width:0;margin:0">
+      <span style="cursor:pointer">自动续费</span>`)
+    expect(elements).toMatchObject([{ name: '自动续费', checked: true }])
+  })
+
   test('reads a page of thousands of icons and hundreds of buttons in time', async () => {
     await show(`${'<p><button>确定</button></p>'.repeat(400)}${'<i></i>'.repeat(50_000)}`)
   })

@@ -188,14 +188,19 @@ export default function createReader({
     return more > 0 ? [...listed, `…（还有 ${more} 项没列出，也能选）`] : listed
   }
 
+  /** Component libraries draw their own box over an invisible one: in its label, or for a switch beside it. @param {Element} element */
+  function boxBehind(element) {
+    const first = element.parentElement?.firstElementChild
+    return element.closest('label')?.control ?? (first?.matches('input[role=switch]') ? first : undefined)
+  }
+
   /** @param {Element} element */
   function describe(element) {
     const role = roleOf(element) || (contents.isCutList(element) ? 'list' : 'generic')
     const content = isPassword(element) ? undefined : contentOf(element)
     const value = role === 'combobox' && !content && !element.matches('select') ? choiceOf(element) : content
     const input = element instanceof HTMLInputElement ? element : undefined
-    // Component libraries draw their own box in the label, over an invisible one.
-    const box = role === 'generic' ? element.closest('label')?.control : input
+    const box = role === 'generic' ? boxBehind(element) : input
     const ariaChecked = element.getAttribute('aria-checked')
     return {
       role,

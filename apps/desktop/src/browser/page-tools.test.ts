@@ -186,6 +186,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
       <div style="position:fixed">确认支付 ¥9 吗？<a onclick="pay()">确 定</a> <a onclick="hide()">取消</a></div>
       <div role="dialog">应付 9 <label><input type="radio">微信</label> <button>是</button></div>
       <div role="dialog">¥9 颜色 <select></select> <button>好</button></div>
+      <div role="dialog"><div tabindex="0">订单已付款 <button>知道了</button></div></div>
       <dialog open>已下架，无法购买 <button>×</button> <button>OK</button></dialog>`)
     const names = page.elements.flatMap(({ role, name }) => (/button|generic/.test(role) ? name : []))
     expect(names).toEqual([
@@ -197,6 +198,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
       '取消',
       '是〔应付 9 微信〕',
       '好',
+      '知道了〔订单已付款〕',
       expect.stringMatching(/^×/),
       'OK',
     ])

@@ -99,7 +99,9 @@ export default function createReader({
     if (Object.hasOwn(TAG_ROLES, element.localName)) return TAG_ROLES[element.localName] ?? ''
     // A click on any part of a button works the button, whatever that part says.
     if (element.matches('html, body, button *')) return ''
-    if (element.matches('[onclick], [tabindex="0"]')) return 'generic'
+    // Some libraries let a whole dialog take the focus, only to keep it inside.
+    const isFocusable = '[tabindex="0"]:not([role$=dialog], [role$=dialog] > :has(button))'
+    if (element.matches(`[onclick], ${isFocusable}`)) return 'generic'
     // The pointer is inherited: the outermost element that has it is the control. So are the links and icons in it that
     // only script works.
     const isOwn = !hasPointer(parentOf(element)) || element.matches('a, [tabindex]')

@@ -11,9 +11,11 @@ export function captureLog() {
   const printed = vi.spyOn(console, 'error').mockImplementation(() => {})
   onTestFinished(() => printed.mockRestore())
 
+  /** Without what may come from an earlier file of this process, whose work goes on waiting for its model. */
   function lines(): Record<string, unknown>[] {
     const text = readFileSync(join(folder, 'server.log'), { encoding: 'utf8', flag: 'a+' })
-    return text.split('\n').flatMap((line) => (line ? [JSON.parse(line)] : []))
+    const all: Record<string, unknown>[] = text.split('\n').flatMap((line) => (line ? [JSON.parse(line)] : []))
+    return all.filter(({ message }) => message !== 'model will be asked again')
   }
 
   return { folder, printed, lines }

@@ -43,7 +43,6 @@ async function setUp() {
     return ids
   }
   const undo = (run?: { id: string }) => consolidator.undo(owner, String(run?.id))
-  // What earlier test files have left running in this process logs here, too.
   const failures = () => log.lines().filter(({ message }) => message === 'memory consolidation failed')
   return { ...bench, failures, consolidator, context, night, addEpisodes, undo }
 }

@@ -23,3 +23,16 @@ test.each([
   const open = (await actions.chatActions('me', 't')).filter(({ status }) => status === 'awaiting_review')
   expect(open).toHaveLength(cards)
 })
+
+test('a task whose first card was refused asks again for an order that only the page’s text tells apart', async () => {
+  const { actions } = testActions(await emptyStore())
+  const ask = (to: string) => {
+    const seen = { title: '转账', elements: { 7: 'button "确认转账"' }, details: ['转账给', to] }
+    const data = { sessionId: 'a', tool: 'browser_click', args: { n: 7 }, reason: '涉及付款或下单', seen }
+    return actions.propose('me', { kind: 'computer.desktop', data }, { key: 'task:click', taskId: 'task' })
+  }
+  const { id, hash } = await ask('王五')
+  await actions.decide('me', id, hash, 'deny')
+  expect(await ask('赵六')).toMatchObject({ status: 'awaiting_review' })
+  expect(await ask('王五')).toMatchObject({ id, status: 'denied' })
+})

@@ -31,9 +31,12 @@ export async function findEqual(
   )
   const clean = store.cleanRecord(owner, proposal)
   const wanted = requestOf(clean)
-  return rows.find(
-    ({ data }) => isDeepStrictEqual(requestOf(data), wanted) && !replacedLine(detailsOf(data), detailsOf(clean)),
-  )?.data
+  return rows.find(({ data }) => isDeepStrictEqual(requestOf(data), wanted) && !isOfOtherText(data, clean))?.data
+}
+
+/** Whether these steps are for two orders that only the page's text tells apart. */
+export function isOfOtherText(earlier: Proposal, later: Proposal): boolean {
+  return replacedLine(detailsOf(earlier), detailsOf(later)) !== undefined
 }
 
 const detailsOf = ({ kind, data }: Proposal) => (kind === 'computer.desktop' && data.seen?.details) || []

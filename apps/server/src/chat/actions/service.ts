@@ -17,7 +17,7 @@ import { sha256Hex } from '#core/util/hash.ts'
 import { isRecord } from '#core/util/json.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { actionTitle, approvalCard, type RemoveTargets } from './card.ts'
-import { findEqual } from './equal.ts'
+import { findEqual, isOfOtherText } from './equal.ts'
 import {
   ACTIONS,
   ACTIVITY,
@@ -62,7 +62,7 @@ export interface PreparedProposal extends Pick<ActionRecord, 'target' | 'targetV
 }
 
 export interface ActionOrigin {
-  /** The same key always means the same action, whatever has become of it. */
+  /** The same key means the same action, whatever has become of it, unless a page's text tells two orders apart. */
   key?: string
   taskId?: string
   agentId?: string
@@ -180,13 +180,21 @@ export class ActionService {
     if (completed) await this.#record(owner, completed, outcomeText(completed))
   }
 
-  async #create(owner: string, proposal: ProposalInput, origin: ActionOrigin & Pick<ActionRecord, 'direct'>) {
+  async #create(
+    owner: string,
+    proposal: ProposalInput,
+    origin: ActionOrigin & Pick<ActionRecord, 'direct'>,
+  ): Promise<{ action: ActionRecord; created: boolean }> {
     const { key, taskId, agentId, chat, direct } = origin
     const id = key ? sha256Hex(key) : randomUUID()
     const known = key ? await this.#store.get(owner, ACTIONS, id) : undefined
+    const parsed = proposalSchema.parse(proposal)
+    if (known && isOfOtherText(known, this.#store.cleanRecord(owner, parsed))) {
+      return this.#create(owner, proposal, { ...origin, key: known.id })
+    }
     if (known) return { action: known, created: false }
 
-    const { input, connection, target, targetVersion } = await this.#prepare(owner, proposalSchema.parse(proposal))
+    const { input, connection, target, targetVersion } = await this.#prepare(owner, parsed)
     const open = key && chat && (await this.#openEqual(owner, input, chat, id))
     if (open) return { action: open, created: false }
     const account = connection?.account

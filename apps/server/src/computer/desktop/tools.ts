@@ -3,11 +3,11 @@
  * decides whether it acts at once or goes to the user. Whatever goes wrong is the step's result, never a failure.
  */
 import { setTimeout as sleep } from 'node:timers/promises'
-import { replacedLine, settledLines } from '@assistant/domain/booked'
+import { settledLines } from '@assistant/domain/booked'
 import { browserWebsitePage, isWebsiteRead } from '@assistant/domain/browser-website'
 import { websiteCardShown } from '@assistant/domain/post-card'
 import { z } from 'zod'
-import { type ActionRecord, actionSettled } from '#chat/actions/types.ts'
+import { actionSettled } from '#chat/actions/types.ts'
 import type { ToolDefinition } from '#chat/engine/tool.ts'
 import type { ToolContext } from '#chat/engine/tool-context.ts'
 import type { ContentPart } from '#chat/messages/content.ts'
@@ -198,8 +198,7 @@ async function propose({ step, reason, seen }: NeedsConsent): Promise<object> {
   const { lease, context, tool, args } = step
   const data = { sessionId: lease.sessionId, run: lease.runId, tool, args, reason, ...(seen && { seen }) }
   const proposal = { kind: 'computer.desktop', data } as const
-  let action = await context.confirm(proposal, approvalKey(step, seen))
-  while (isOfOtherText(action, seen)) action = await context.confirm(proposal, action.id)
+  const action = await context.confirm(proposal, approvalKey(step, seen))
   const { id: actionId, status } = action
   // The card may be an earlier turn's, whose run is kept for it already.
   const isOurs = action.kind === 'computer.desktop' && action.data.run === lease.runId
@@ -219,12 +218,6 @@ async function propose({ step, reason, seen }: NeedsConsent): Promise<object> {
 function approvalKey({ context, tool, args }: Step, seen: Seen | undefined): string {
   const sight = isBrowserTool(tool) ? seen && [seen.url, seen.steady, seen.order] : { ...seen, at: undefined }
   return `${context.scope}:${sha256Hex(JSON.stringify([tool, args, sight]))}`
-}
-
-/** Whether that was for an order which only the page's text tells apart. Then it is followed by another action, whose key is its id. */
-function isOfOtherText({ kind, data }: ActionRecord, seen: Seen | undefined): boolean {
-  if (kind !== 'computer.desktop' || data.seen?.at === seen?.at) return false
-  return replacedLine(data.seen?.details ?? [], seen?.details ?? []) !== undefined
 }
 
 function failureText(error: unknown): string {

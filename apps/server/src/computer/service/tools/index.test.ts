@@ -102,13 +102,16 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     expect([answer.error, text('客人.txt')]).toEqual([expect.stringContaining('edit_file'), list])
   })
 
-  test('a long list that one line takes the place of is in the Trash', async () => {
-    const list = Array.from({ length: 2000 }, (_, at) => `客人 ${at}`).join('\n')
-    const { call, text, at } = await mac({ '客人.txt': list })
+  test('a long list that one line takes the place of is in the Trash, also where an older one is', async () => {
+    const lists = ['客人', '新客人'].map((who) => Array.from({ length: 2000 }, (_, at) => `${who} ${at}`).join('\n'))
+    const { call, put, text, at } = await mac({ '客人.txt': '' })
     symlinkSync(at('客人.txt'), at('名单'))
-    const { message } = await call('write_computer_file', { path: '~/名单', text: '客人 甲' })
-    expect([text('客人.txt'), text('.Trash/客人（改写前）.txt')]).toEqual(['客人 甲', list])
-    expect(message).toContain('废纸篓里，叫「客人（改写前）.txt」')
+    for (const list of lists) {
+      put('客人.txt', list)
+      const { message } = await call('write_computer_file', { path: '~/名单', text: '客人 甲' })
+      const [, kept] = /废纸篓里，叫「(客人（.+）\.txt)」/.exec(message) ?? []
+      expect([text('客人.txt'), text(`.Trash/${kept}`)]).toEqual(['客人 甲', list])
+    }
   })
 
   test('a PDF of the library never takes the place of another file', async () => {

@@ -3,6 +3,7 @@ import { posix } from 'node:path'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import { joined, noteOnHidden, withoutGaps } from '#chat/engine/written-back.ts'
 import { AppError } from '#core/errors.ts'
+import { sha256Hex } from '#core/util/hash.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { computerPathSchema, computerWriteSchema } from '../schemas.ts'
 import { noteOnLost, refuseLostEnd } from './lost-text.ts'
@@ -55,7 +56,7 @@ export function plainFileTools(
         const replaced = await replacedText(kit, path)
         refuseLostEnd(replaced, text, isHost ? '改几处用 edit_file，其他改法用命令。' : '请用命令来改。')
         const lost = noteOnLost(replaced, text)
-        const kept = isHost && lost?.isCut && (await keepInTrash(kit, path))
+        const kept = isHost && lost?.isCut && (await keepInTrash(kit, path, replaced))
         const written = await computer.write(owner, path, text)
         if (lost) replacedTexts.set(place, replaced)
         const onTheirMac = isHost ? [noteOnTable(path, text), zhCN.artifacts.writtenHint(written.path)] : []
@@ -96,12 +97,15 @@ async function replacedText({ computer, owner }: Toolkit, path: string): Promise
   }
 }
 
-/** Says that the old text is there, unless it can't be kept. Until the new one is written it also stays in its place. */
-async function keepInTrash({ computer, owner }: Toolkit, path: string): Promise<string | undefined> {
+/**
+ * Says that the old text is there, unless it can't be kept. Until the new one is written it also stays in its place.
+ * Each text has its own name: where one is taken, the Trash gives the newcomer another, and doesn't say which.
+ */
+async function keepInTrash({ computer, owner }: Toolkit, path: string, text: string): Promise<string | undefined> {
   try {
     const original = await computer.presentable(path)
     const { dir, name, ext } = posix.parse(original)
-    const copy = `${name}（改写前）${ext}`
+    const copy = `${name}（改写前 ${sha256Hex(text).slice(0, 6)}）${ext}`
     await computer.hostFiles(owner, { operation: 'copy', path: original, to: posix.join(dir, copy) })
     await computer.hostFiles(owner, { operation: 'trash', path: posix.join(dir, copy) })
     return `文件里原来的内容大多不在了，整份在废纸篓里，叫「${copy}」。用户没有要删，就用命令拷回来；废纸篓打不开，就凭读过的全文重写，没读过就请他自己放回去。本来就要缩短或重写，就不用管。`

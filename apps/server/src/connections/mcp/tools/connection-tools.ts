@@ -74,7 +74,7 @@ export function connectionTools(connections: Services, context: ConnectionToolCo
       return {
         services,
         ...(borrowed.length > 0 && { caution: answers.borrowedName(borrowed) }),
-        ...(!services.some(isConnected) && { alsoConnected: await ownServices(connections, owner) }),
+        ...(!services.some(isConnected) && { ownServices: await ownServices(connections, owner) }),
         installable: await connections.findInstallable(owner, query),
         switchedOff: await context.switchedOff(),
         next: answers.afterFinding,
@@ -104,8 +104,8 @@ export function connectionTools(connections: Services, context: ConnectionToolCo
 /** A service that the user has added may be named after its host only, so that no query finds it. */
 async function ownServices(connections: Services, owner: string) {
   return (await connections.find(owner))
-    .filter((service) => isConnected(service) && service.category === OWN_CATEGORY)
-    .map(({ id, name }) => ({ id, name }))
+    .filter(({ category, configured, disabled }) => category === OWN_CATEGORY && configured && !disabled)
+    .map(({ id, name, error }) => ({ id, name, error }))
 }
 
 function isConnected({ state }: ConnectionItem): boolean {

@@ -84,6 +84,13 @@ test('a service that changes its tools while it is connected is used as it is no
   expect(await listed()).toMatchObject({ tools: [], error: zhCN.mcp.connectFailed('401', false) })
 })
 
+test("a service of the user's own is named, with the reason, also while it can't be used", async () => {
+  const remote = await remoteServer({ key: 'another' })
+  const { use } = await setUp({ 'mcp-7f3': { url: remote.url } })
+  const ownServices = [{ id: 'mcp-7f3', error: zhCN.mcp.connectFailed('401', false) }]
+  expect(await use('find_connections', { query: '日历' })).toMatchObject({ services: [], ownServices })
+})
+
 test('who answers the card of an order in words gets no second one, though the call now comes the other way', async () => {
   const remote = await remoteServer({ tools: [{ name: 'create_order' }] })
   const { connections, context, use, confirmIn } = await setUp({ shop: { url: remote.url, displayName: '咖啡' } })
@@ -164,8 +171,8 @@ test("a saved server is reached through the connection tools alone, and a tool's
   expect([await mcpTools(connections.hub, context), await mcpInstructions(connections.hub)]).toEqual([[], ''])
 
   const asked = await use('find_connections', { query: '买东西' })
-  expect(asked).toMatchObject({ services: [], alsoConnected: [{ id: expect.any(String), name: 'Shop' }] })
-  expect(await use('find_connections', { query: 'shop' })).not.toHaveProperty('alsoConnected')
+  expect(asked).toMatchObject({ services: [], ownServices: [{ id: expect.any(String), name: 'Shop' }] })
+  expect(await use('find_connections', { query: 'shop' })).not.toHaveProperty('ownServices')
 
   const names = [
     { tool: 'a', description: '' },

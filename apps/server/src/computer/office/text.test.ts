@@ -102,9 +102,12 @@ test('what isn’t read is named, unless there is nothing in it', () => {
   const headers = {
     'word/header1.xml': note(''),
     'word/header2.xml': note('合同编号 118'),
-    'word/footer1.xml': note('第 1 页'),
+    'word/footer1.xml': note('第 3 页，共 10 页'),
+    'word/footer2.xml': note('Seite 3 von 10'),
   }
   expect(read('合同', headers).notes).toEqual(['还有没读的：页眉（word/header2.xml）。'])
+  const letter = { 'word/footer1.xml': note('Sparkasse Berlin, IBAN DE02 1005 0000 0054 5404 02') }
+  expect(read('请付款', letter).notes).toEqual(['还有没读的：页脚（word/footer1.xml）。'])
   expect(read('', { 'word/media/image1.png': '' })).toMatchObject({
     text: '',
     notes: ['还有没读的：图片（word/media）。'],

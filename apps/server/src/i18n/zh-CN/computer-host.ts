@@ -65,6 +65,7 @@ export const computerHost = {
     unread: (parts: readonly string[]) => `还有没读的：${parts.join('、')}。`,
     drawn: (pages: readonly number[]) => `第 ${pages.join('、')} 页的图示或图表`,
     headers: '页眉',
+    footers: '页脚',
     comments: '批注',
     footnotes: '脚注',
     endnotes: '尾注',

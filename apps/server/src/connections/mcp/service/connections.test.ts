@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { DEFAULT_OWNER as owner } from '#core/identity.ts'
 import { referenceTo } from '#core/secrets/notation.ts'
-import { pasted, standInFor, testConnections } from '../../../../test/connections.ts'
+import { CHAT_TURN, pasted, standInFor, testConnections } from '../../../../test/connections.ts'
 import { remoteServer } from '../../../../test/mcp-servers.ts'
 import { readMcpEntry } from '../config/entries.ts'
 
@@ -163,6 +163,19 @@ test('a server that was added by its address can be removed after its secret is 
 
   await secrets.remove(owner, 'MCP_SHOP_KEY')
   expect(await connections.disconnect(owner, id)).toContainEqual(expect.objectContaining({ id, configured: false }))
+})
+
+test('a disconnected service is connected again as it was, from the card that a chat shows for it', async () => {
+  const { url } = await remoteServer({ key: 'notes-key' })
+  const { connections, listed, store } = await testConnections()
+  await connections.save(owner, { config: pasted({ notes: { url, headers: { Authorization: 'notes-key' } } }) })
+  await connections.disconnect(owner, 'notes')
+  expect(await listed('notes')).not.toHaveProperty('configuration')
+  expect(JSON.stringify(await store.list(owner, 'connections'))).not.toContain('notes-key')
+
+  const { id: cardId } = await connections.cards.request(CHAT_TURN, ['notes'], '记笔记')
+  expect(await connections.connect(owner, 'notes', { cardId })).toEqual({ state: 'connected' })
+  expect(await connections.cards.card(owner, cardId)).toMatchObject({ state: 'connected' })
 })
 
 test('an entry that is kept in a secret is started from there', async () => {

@@ -103,8 +103,9 @@ export class Connections {
     this.checkOwner(owner)
     await this.installations.reclaimOnce(owner)
     const [{ servers }, stored] = await Promise.all([this.hub.status(), this.#store.list(owner, CONNECTIONS)])
+    const definitions = stored.map(({ configuration, ...definition }) => definition)
     return Promise.all(
-      listedDefinitions(stored, servers).map(async (definition) =>
+      listedDefinitions(definitions, servers).map(async (definition) =>
         connectionItem(definition, serverIn({ servers }, definition.id), await this.#oauth.status(definition.id)),
       ),
     )
@@ -129,7 +130,7 @@ export class Connections {
 
   async #connect(id: string, { key, reload }: ConnectOptions): Promise<ConnectOutcome> {
     const provider = connectedServiceIds.find((known) => known === id)
-    const earlier = await savedConfig(this.#path, id)
+    const earlier = (await savedConfig(this.#path, id)) ?? (await this.#broughtBack(id))
     if (provider && key) await this.save(DEFAULT_OWNER, { provider, key })
     else if (provider && !earlier) return { state: 'waiting', needsKey: true }
     else if (!earlier) await this.#addBuiltIn(id)
@@ -170,6 +171,15 @@ export class Connections {
     await this.#saveProtected(id, { ...(await withKey(entry, bare)), oauth: undefined }, id)
   }
 
+  /** A disconnected service comes back as it was, switched on. */
+  async #broughtBack(id: string): Promise<McpEntry | undefined> {
+    const { configuration } = (await this.#store.get(DEFAULT_OWNER, CONNECTIONS, id)) ?? {}
+    if (!configuration) return undefined
+    const entry = { ...configuration, disabled: false }
+    await this.restoreConfig(DEFAULT_OWNER, id, entry)
+    return entry
+  }
+
   async #addBuiltIn(id: string): Promise<void> {
     const service = connectionCatalog.find((known) => known.id === id)
     if (service)
@@ -208,13 +218,15 @@ export class Connections {
     await this.hub.save(name, await protectedConfig(this.#secrets, DEFAULT_OWNER, entry, service))
   }
 
-  /** Removes the server and forgets its sign-in. Its definition and its keys stay. */
+  /** Removes the server and forgets its sign-in. Its keys stay, and so does what `connect` needs to bring it back. */
   async disconnect(owner: string, name: string): Promise<ConnectionItem[]> {
     this.checkOwner(owner)
     const saved = await savedConfig(this.#path, name)
     // An entry whose secret is gone can't be resolved, and is the very one that the user wants to be rid of.
     if (saved) await this.#loadSignIn(name, saved).catch(() => {})
     await this.#oauth.disconnect(name)
+    const configuration = await this.captureConfig(owner, name)
+    if (configuration) await this.#store.compareAndSwap(owner, CONNECTIONS, name, {}, { configuration })
     await this.hub.disconnect(name)
     this.changed(name)
     return this.list(owner)

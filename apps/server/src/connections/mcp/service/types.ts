@@ -1,7 +1,7 @@
 import type { Kind } from '#core/db/store.ts'
+import type { McpEntry } from '../config/entries.ts'
 
-/** The record kind of `ConnectionDefinition`. */
-export const CONNECTIONS: Kind<ConnectionDefinition> = 'connections'
+export const CONNECTIONS: Kind<StoredConnection> = 'connections'
 
 /** The service that stands for "paste your own configuration". */
 export const CUSTOM_SERVICE = 'custom'
@@ -21,6 +21,11 @@ export interface ConnectionDefinition {
   keyLabel?: string
   steps?: readonly string[]
   source?: string
+}
+
+interface StoredConnection extends ConnectionDefinition {
+  /** Its entry at its last disconnect, with references in place of its secrets. */
+  configuration?: McpEntry
 }
 
 export interface ConnectionItem extends ConnectionDefinition {

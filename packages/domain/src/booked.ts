@@ -23,7 +23,16 @@ export function replacedLine(
     const come = now.find((_, at) => at >= start && at < end && !known.has(later[at] ?? ''))
     if (come) return { gone, come }
   }
-  return undefined
+  const pair = exchanged(earlier, later)
+  return pair && { gone: then[earlier.indexOf(pair[0])] ?? '', come: now[later.indexOf(pair[1])] ?? '' }
+}
+
+/** Two lines that have changed places: from there to here is another ride. A list that scrolls on has none. */
+function exchanged(earlier: string[], later: string[]): [was: string, is: string] | undefined {
+  const isSingle = (line: string) => [earlier, later].every((lines) => lines.filter((it) => it === line).length === 1)
+  const [then, now] = [earlier.filter(isSingle), later.filter(isSingle)]
+  const pairs = then.map((line, at): [string, string] => [line, now[at] ?? ''])
+  return pairs.find(([was, is]) => was !== is && now[then.indexOf(is)] === was)
 }
 
 /** The lines that said the same before. Who has bought last, or how much time is left, belongs to no order. */
@@ -32,8 +41,8 @@ export function settledLines(now: readonly string[], before: readonly string[]):
   return now.filter((line) => known.has(steady(line)))
 }
 
-/** Those of a train or a model are its name: "G7311". */
-const FIGURE = /(?<![a-z\d])\d+(?:[.,:]\d+)*/gi
+/** Those of a train or a model are its name: "G7311". A quote's sign or arrow turns with it: "+0.42%". */
+const FIGURE = /(?:[-+−▲▼↑↓]\s?)?(?<![a-z\d])\d+(?:[.,:]\d+)*/gi
 
 function steady(line: string): string {
   const text = withoutTallies(line).replace(/(?<=\d),(?=\d{3}(?!\d))|(?<=\d)\.00(?!\d)/g, '')
@@ -42,13 +51,15 @@ function steady(line: string): string {
   return [words, ...terms].join().replace(/\s+/g, '')
 }
 
-/** For when, which seats, how many, and from which card. */
+/** For when, which seats, how many, from which card, and for whose phone or account. */
 export function bookedIn(text: string): string[][] {
-  const terms = [DATE_OR_SEAT, NUMERIC_DATE, ENGLISH_DATE, PIECES, CARD].map((term) => text.match(term) ?? [])
+  const terms = [DATE_OR_SEAT, NUMERIC_DATE, ENGLISH_DATE, PIECES, CARD, PHONE_OR_ACCOUNT].map(
+    (term) => text.match(term) ?? [],
+  )
   return [...terms, timesOfDay(text)]
 }
 
-const DATE_OR_SEAT = /(?<![余剩]\s?)(?<!\d)\d+\s?[年月日号排座]/g
+const DATE_OR_SEAT = /(?<![余剩售]\s?)(?<!\d)\d+\s?[年月日号排座]/g
 const NUMERIC_DATE =
   /(?<!\d)(?:\d{4}([-/.])\d\d?\1\d\d?|\d\d?\/\d\d?\/\d{4}|\d\d?[-/.]\d\d?(?=\s?[（(]?(?:周|星期|\d\d?[:：]\d\d)))(?!\d)/g
 const ENGLISH_DATE =
@@ -57,6 +68,8 @@ const ENGLISH_DATE =
 const PIECES =
   /(?<![\d.,])(?<!(?:现货|库存|[余剩售抢拼仅有]票?|最后|销量?)[\s:：]{0,2})(?:\d+\s?(?:[件份张间晚夜盒瓶箱套台只双斤]|(?:nights?|tickets?|rooms?|pcs)\b)|[×✕]\s?\d+)(?!\s?left\b)/gi
 const CARD = /(?:尾号\D{0,3}|[*•·●＊]{2}\s?|[行卡]\s?[（(]|\bending\s(?:in\s)?)\d{3,4}(?!\d)/gi
+/** "138 0013 8000". A count as long has commas, or is told as 1.2万. */
+const PHONE_OR_ACCOUNT = /(?<![\d.,¥￥$€£] ?)(?=(?:\d[ -]?){7})(?:\d{7,}|\d{3,4}(?:[ -]\d{3,4}){1,3})(?!\d|[.,]\d)/g
 const CLOCK = /(?<!\d|\d\s?[:：.]\s?)\d{1,3}\s?[:：]\s?\d\d(?!\d|\s?[:：]\s?\d)/g
 
 /** Clocks with seconds are countdowns. */

@@ -52,6 +52,8 @@ test.each([
   [['口味', '微辣', '微辣 特辣', '¥18'], '微辣', '特辣'],
   [['12月30日 - 12月31日', '大床房', '9 人正在预订'], '大床房', '双床房'],
   [['G7311 次', '二等座 05车 08F号'], 'G7311', 'G7313'],
+  [['充值号码 13800138000', '¥50'], '13800138000', '13911223344'],
+  [['Account 4410 2231', '$50'], '4410 2231', '4410 7755'],
 ])('of %j, an order with %s isn’t one with %s', (lines, from, to) => {
   const now = lines.map((line) => line.replace(from, to))
   expect(changeIn(lines, now)).toMatchObject({ come: expect.stringContaining(to) })
@@ -61,6 +63,8 @@ test.each([
 test.each([
   ['a countdown', ORDER, ['14:59', '13:59']],
   ['a count', ['余票 12 张', ...ORDER], ['12 张', '9 张']],
+  ['what has been sold', ['已售 41 座', ...ORDER], ['41', '45']],
+  ['a quote', ['现价 1652.30 +0.42%', ...ORDER], ['1652.30 +0.42', '1649.88 -0.05']],
   ['others who buy', ['1234 人想看', ...ORDER], ['1234', '1240']],
   ['what others have given', ['已筹 ¥12,345.00', ...ORDER], ['12,345', '12,395']],
   ['how a sum is written', ORDER, ['¥45', '¥45.00']],
@@ -83,4 +87,10 @@ test('lines may come and go', () => {
   expect(changeIn([banner, ...ORDER], ORDER)).toBeUndefined()
   expect(changeIn(ORDER, [banner, ...ORDER])).toBeUndefined()
   expect(changeIn(['元旦 1月1日 开抢', ...ORDER], ['年货节 1月5日', ...ORDER])).toBeUndefined()
+})
+
+test('the way back is another order, but no list that scrolls on', () => {
+  const [here, there, price] = ['人民广场', '虹桥火车站', '¥58']
+  expect(changeIn([here, there, price], [there, here, price])).toEqual({ gone: here, come: there })
+  expect(changeIn([here, there, '外滩', price], [there, '外滩', here, price])).toBeUndefined()
 })

@@ -14,7 +14,7 @@ const PAYMENT_TEXT = anyOf(
   /\b(create|place|submit|confirm|complete)\s+((my|your)\s+)?(order|purchase|booking|reservation|transfer|trade|swap|bid)\b/,
   /\b(buy|purchase|(?<!your\s)order|donate|bid)\s+(it\s+)?now\b/,
   /\b(send|transfer)\s+(money|funds|[$¥€£]\s?\d)|top\s+up\b|subscribe\b|\bstart\b.{0,20}\btrial\b/,
-  /^\s*(pay|buy|check\s?out|purchase|transfer|donate|买单|提前还款)\s*$|^\s*(买入|卖出)[\s\d股]*$/,
+  /^\s*(pay|buy|check\s?out|purchase|(send\s+)?transfer(\s+now)?|donate|买单|提前还款)\s*$|^\s*(买入|卖出)[\s\d股]*$/,
 )
 
 export const isPaymentText = (text: string) => matches(PAYMENT_TEXT, text)

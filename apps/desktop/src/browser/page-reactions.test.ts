@@ -112,6 +112,25 @@ describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
     expect(value).toEqual([expect.stringMatching(/^米<hr>面\s*$/), expect.stringMatching(/<\/table>.*面/)])
   })
 
+  test.each([
+    ['looks late where the caret is', '', 'beforeinput'],
+    ['knows only the key', 'public-DraftEditor-content', 'keydown'],
+  ])('a new line is a new paragraph in its place in an editor that %s', async (_, kind, event) => {
+    await show(`<div contenteditable class="${kind}" aria-label="公告"><p>米</p><p>面</p></div><script>
+      const editor = document.querySelector('div')
+      let caret = editor.firstChild
+      document.onselectionchange = () => setTimeout((node) => { caret = node }, 100, getSelection().anchorNode)
+      editor.on${event} = (event) => {
+        if (event.inputType !== 'insertParagraph' && event.key !== 'Enter') return
+        event.preventDefault()
+        caret.insertAdjacentHTML('afterend', '<p title="其三"><br></p>')
+        getSelection().collapse(caret.nextSibling, 0)
+      }</script>`)
+    await run.call('type', { n: run.n('公告'), text: '\n油', add: 'end' })
+    const { value } = await run.command('playwright_evaluate', { expression: 'editor.innerHTML' })
+    expect(value).toBe('<p>米</p><p>面</p><p title="其三">油</p>')
+  })
+
   test('no text goes into a field that keeps the focus', async () => {
     await show(`<input aria-label="地址"><input aria-label="离店" onfocus="this.onfocus = null; this.previousSibling.focus()"><div contenteditable aria-label="备注"><p role="textbox" aria-label="一段">甲</p></div>
       <div id="draw" hidden><input aria-label="抽奖手机号"></div><button onclick="keepFocus()">抽奖</button><script>

@@ -9,6 +9,8 @@
 export default function createFields({ isWithin, wordsOf, contentOf, tidy }) {
   const TEXT_TYPE = /^(text|search|email|url|tel|number|password|date|datetime-local|month|week|time)$/
   const OBJECT = 'img, video, canvas, hr'
+  /** Some editors look only ten times a second where the caret is, and put a new paragraph where it was before. */
+  const CARET_MS = 150
 
   /** Text that is put into the page would go there. An inner page may have a field of its own. @param {Element} element */
   const takesText = (element) =>
@@ -68,21 +70,27 @@ export default function createFields({ isWithin, wordsOf, contentOf, tidy }) {
       if (!focused || !takesText(field) || !takesText(focused)) return undefined
       return isWithin(focused, field) || isWithin(field, focused) ? undefined : wordsOf(focused)
     },
-    /** Of the field that has the focus. @type {(element: Element, place: 'start' | 'end') => void} */
+    /** Of the field that has the focus. @type {(element: Element, place: 'start' | 'end') => Promise<void> | undefined} */
     placeCaret(element, place) {
       const selection = getSelection()
-      if (!isEditable(element)) selection?.modify('move', place === 'end' ? 'forward' : 'backward', 'documentboundary')
-      else if (place === 'start') selection?.collapse(element, 0)
-      else {
-        const block = lastBlockIn(element)
-        selection?.collapse(block, block.childNodes.length)
+      if (!isEditable(element)) {
+        selection?.modify('move', place === 'end' ? 'forward' : 'backward', 'documentboundary')
+        return undefined
       }
+      const block = place === 'end' ? lastBlockIn(element) : element
+      selection?.collapse(block, place === 'end' ? block.childNodes.length : 0)
+      return new Promise((resolve) => setTimeout(resolve, CARET_MS))
     },
     isEditable,
     /** Many editors take a line break within a text for no more than that. This is how the Enter key asks them. */
     beginParagraph() {
       const request = { inputType: 'insertParagraph', bubbles: true, cancelable: true }
       const editor = focusedElement()
+      // Draft.js knows only the key, and loses what changes below it. With Shift, no chat sends its message.
+      if (editor?.matches('.public-DraftEditor-content')) {
+        const key = { key: 'Enter', keyCode: 13, shiftKey: true, bubbles: true, cancelable: true }
+        return void editor.dispatchEvent(new KeyboardEvent('keydown', key))
+      }
       if (!editor?.dispatchEvent(new InputEvent('beforeinput', request))) return
       document.execCommand(editor.matches('[contenteditable=plaintext-only i]') ? 'insertLineBreak' : 'insertParagraph')
     },

@@ -264,7 +264,8 @@ export class McpServer {
         name,
         description: clip(description, MAX_DESCRIPTION_CHARS),
         inputSchema,
-        destructive: annotations.destructiveHint,
+        // Some libraries send the protocol's default of `true` along, which counts for nothing where a tool only reads.
+        destructive: annotations.destructiveHint && !annotations.readOnlyHint,
       }
     })
   }

@@ -29,7 +29,9 @@ const listedTool = z.object({
     .record(z.string(), z.unknown())
     .refine((schema) => !nestsDeeperThan(schema, MAX_JSON_DEPTH))
     .catch({ type: 'object' }),
-  annotations: z.object({ destructiveHint: z.boolean() }).catch({ destructiveHint: false }),
+  annotations: z
+    .object({ destructiveHint: z.boolean().catch(false), readOnlyHint: z.boolean().catch(false) })
+    .catch({ destructiveHint: false, readOnlyHint: false }),
 })
 const toolPage = z.object({ tools: z.array(listedTool), nextCursor: z.string().nullish() })
 const anyResult = z.looseObject({})

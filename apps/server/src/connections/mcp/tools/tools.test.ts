@@ -70,6 +70,17 @@ test('an order waits for approval and runs once, whichever way it is called, and
   expect(remote.calls).toHaveLength(1)
 })
 
+test.each([
+  [{ destructiveHint: true }, true],
+  [{ destructiveHint: true, readOnlyHint: true }, false],
+  [{ readOnlyHint: false }, false],
+])('a tool with the annotations %j needs approval: %s', async (annotations, needed) => {
+  const { url } = await remoteServer({ tools: [{ name: 'sheets', annotations }] })
+  const { use } = await setUp({ office: { url } })
+  const answer = await use('call_tool', { service: 'office', tool: 'sheets' })
+  expect(answer).toMatchObject(needed ? { status: 'waiting_approval' } : { result: 'sheets {}' })
+})
+
 test('a service that changes its tools while it is connected is used as it is now', async () => {
   const tools = [{ name: 'create_note' }]
   const remote = await remoteServer({ tools })

@@ -1,6 +1,7 @@
 /**
  * What a page says of an order in mere text. Tickets, hotels and banks name the day, the seats or the payee only there,
- * next to a button that is the same for every order. `replacedLine` tells whether it has become another.
+ * next to a button that is the same for every order. It is another order once one of these lines has given way to
+ * another, as `replacedLine` finds; lines that only come or go change nothing.
  */
 import { pricesIn } from '@assistant/domain/prices'
 import { isYes } from '@assistant/domain/yes'

@@ -697,6 +697,11 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect(paid()).toBe(1)
   })
 
+  test('says that a wheel has to be turned before what lies above can be clicked', async () => {
+    await show(`<div style="height:20px;overflow:hidden"><div style="transform:translateY(-900px)"><button>08</button>`)
+    expect(await run.click('08')).toEqual({ error: expect.stringContaining('滚轮') })
+  })
+
   test('leaves music playing', async () => {
     await show('')
     const radio = 'http://radio.test/on-air'

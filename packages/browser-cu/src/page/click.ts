@@ -17,6 +17,7 @@ export async function clickOn(target: Target, isApproved: boolean, signal: Abort
     // All the waiting comes before the last look: "请稍候" may turn into "立即支付", and the pointer may bring up a button.
     await element.waitForElementState('enabled', { signal })
     await surface.hover({ position, timeout: COVERED_LIMIT_MS, signal }).catch(async (error: unknown) => {
+      if (isOutOfReach(error)) throw error
       if (!isCovered(error)) return surface.hover({ position, signal })
       const cover = await reader.evaluate((it, on) => it.coverOf(on.element, on.within), { element, within })
       throw new Error(`这个元素被${cover ? `「${cover}」` : '别的东西'}挡住了，没有点。`)
@@ -48,6 +49,9 @@ async function surfaceOf({ element, reader }: Target) {
 
 const isCovered = (error: unknown) => String(error).includes('intercepts pointer events')
 
+/** As in a wheel that is turned with a finger. */
+const isOutOfReach = (error: unknown) => String(error).includes('outside of the viewport')
+
 /** The library's log of its tries tells what it was waiting for, and whether it came as far as the click. */
 function clickFailure(error: unknown): Error {
   const tries = String(error)
@@ -55,5 +59,8 @@ function clickFailure(error: unknown): Error {
     return new OutcomeUnknownError(`点击没有得到确认，可能已经点到了。先重新读一次页面。（${reasonOf(error)}）`)
   }
   if (isCovered(error)) return new Error('这个元素被别的东西挡住了，没有点。')
+  if (isOutOfReach(error)) {
+    return new Error('这个元素滚动不到眼前，没有点。它在滚轮里的话，先点看得见的、离它最近的一项。')
+  }
   return new Error(tries.includes('not enabled') ? '这个元素现在不可用，没有点。' : reasonOf(error))
 }

@@ -18,6 +18,8 @@ export type PastedSummary = Pick<
 >
 
 const KEYWORD = /"mcpServers"\s*:/
+/** Stands in a server's entry. */
+const ENTRY = /"(?:command|url)"\s*:/
 /** A text, a comment or a brace. One that is never closed reaches to the end, or each quote in it would be tried again. */
 const JSON_TOKEN = /"(?:[^"\\]+|\\[\s\S])*"?|\/\/.*|\/\*[\s\S]*?(?:\*\/|$)|[{}]/g
 /** A text may open any number of braces before the one that counts, and each is followed to its end. */
@@ -50,16 +52,27 @@ function withPlainSigns(text: string): string {
   return KEYWORD.test(text) ? text : text.replace(/[“”]/g, '"').replace(/(?<="\s{0,9})：/g, ':')
 }
 
-/** The object that encloses "mcpServers" in a message, and the message around it. */
+/** The configuration in a message, and the message around it. */
 function configurationIn(message: string): { configuration: string; before: string; after: string } | undefined {
   const text = withPlainSigns(message)
   const keyword = text.search(KEYWORD)
-  let start = keyword
+  const whole = objectAround(text, keyword < 0 ? (objectAround(text, text.search(ENTRY))?.start ?? -1) : keyword)
+  if (!whole) return undefined
+  const written = text.slice(whole.start, whole.end)
+  return {
+    // Many instructions show only what belongs into it.
+    configuration: keyword < 0 ? `{"mcpServers":${written}}` : written,
+    before: text.slice(0, whole.start),
+    after: text.slice(whole.end),
+  }
+}
+
+function objectAround(text: string, place: number): { start: number; end: number } | undefined {
+  let start = place
   for (let tried = 0; tried < MAX_BRACES_TRIED && start > 0; tried++) {
     start = text.lastIndexOf('{', start - 1)
     const end = start < 0 ? 0 : endOfObject(text, start)
-    if (end > keyword)
-      return { configuration: text.slice(start, end), before: text.slice(0, start), after: text.slice(end) }
+    if (end > place) return { start, end }
   }
   return undefined
 }

@@ -297,6 +297,16 @@ test.each([
   },
 )
 
+test.each([(entry: string) => `{"own": ${entry}}`, (entry: string) => `{"servers": {"own": ${entry}}}`])(
+  'a configuration as other programs write it is read: %s',
+  async (written) => {
+    const { url } = await remoteServer()
+    const { request } = await setUp()
+    const words = `连上这个 ${written(JSON.stringify({ type: 'http', url }))}`
+    expect(await request('custom', typed(words))).toMatchObject({ status: 'connected', services: ['own'] })
+  },
+)
+
 test.each([
   ['{"mcpServers": {"own": {"url": "https://a.example", "hedders": {}}}}', '不支持字段 hedders'],
   ['{"mcpServers": {"own": {"url": "https://a.example"}', '大括号'],

@@ -104,6 +104,14 @@ describe('in a thread', () => {
       expect(sent(messages)[1]).toBe(shown)
     })
 
+    test('a picture file of an earlier turn is said to be out of sight', () => {
+      const file = { path: '/li/小票.jpg', width: 3024, height: 4032, format: 'jpeg' }
+      const shown = JSON.stringify({ ...file, message: '为了发给你，另做了一份副本。' })
+      const messages = [said('', 'progress', 'c'), result('c', shown)]
+      expect(sent(messages)[1]).toBe(shown)
+      expect(sent([...messages, user('哪张最贵')])[1]).toMatch(/^{"path":"\/li\/小票.jpg","message":"现在看不到/)
+    })
+
     test('what the user said bears its date, and so do results that were told', () => {
       const messages = [
         at('22T18:55', user('明天看牙')),

@@ -2,7 +2,7 @@
  * What tools have read goes to the model again with each message, and soon outweighs all that was said. So of results
  * that it has worked with, the model is sent less. The thread keeps them whole, and a tool reads them there again.
  */
-import { isRecord } from '#core/util/json.ts'
+import { isRecord, parseJson } from '#core/util/json.ts'
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import type { ChatMessage } from '../messages/types.ts'
@@ -12,19 +12,20 @@ import { findPage } from './browser-snapshot.ts'
 /** Up to this length a text stays whole. */
 const SHORT = 2000
 const KEPT = 1000
+const UNSEEN = '现在看不到这张图了。要说图里有什么，先重新读它。'
 
 const WHOLE = Symbol('whole result')
 type Result = ChatMessage & { [WHOLE]?: ChatMessage }
 
-/** A result of an earlier turn: a page without its elements' numbers, an action without what told of its picture. */
+/** A result of an earlier turn: a page without its elements' numbers, and what told of a picture, which is gone. */
 export const pastResult = remembered((result) =>
-  shortened(result, (text) => pastPage(text) ?? pastAction(text) ?? text),
+  shortened(result, (text) => pastPage(text) ?? pastAction(text) ?? pastPicture(text) ?? text),
 )
 
 /** A result from before a pause: only the beginning. A page still has its address and its tab. */
 export const olderResult = remembered((result) => {
   const cut = (text: string) => (text.length > SHORT ? head(text, KEPT) + zhCN.history.olderResult(result.id) : text)
-  return shortened(result, (text) => pastPage(text, cut) ?? pastAction(text) ?? cut(text))
+  return shortened(result, (text) => pastPage(text, cut) ?? pastAction(text) ?? pastPicture(text) ?? cut(text))
 })
 
 /** What a shortened result was made of. Any other message is returned itself. */
@@ -65,4 +66,12 @@ function pastAction(text: string): string | undefined {
   if (!isRecord(answer) || !answer.screenshot) return undefined
   const { status, action, warning } = answer
   return prefix + JSON.stringify({ status, action, warning }) + suffix
+}
+
+/** A picture file, of which the thread keeps no picture. A model would answer from its name. Nothing for any other text. */
+function pastPicture(text: string): string | undefined {
+  if (text.length > SHORT || !text.includes('"format":')) return undefined
+  const answer = parseJson(text)
+  if (!isRecord(answer) || typeof answer.width !== 'number' || typeof answer.path !== 'string') return undefined
+  return JSON.stringify({ path: answer.path, message: UNSEEN })
 }

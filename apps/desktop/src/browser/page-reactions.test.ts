@@ -42,6 +42,14 @@ describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
     expect((await run.click('确定〔支付 ¥428？〕')).page.body).toBe('已付款')
   })
 
+  test('a field with a list of matches answers them, though the page asks for them late', async () => {
+    chrome.pages['/people'] = after(400, '张伟 市场部')
+    await show(`<input role="combobox" aria-label="交接人"><p id="list"></p><script>
+      const look = () => fetch('/people').then((answer) => answer.text()).then((text) => { list.textContent = text })
+      document.querySelector('input').oninput = () => setTimeout(look, 400)</script>`)
+    expect((await run.call('type', { n: run.n('交接人'), text: '张伟' })).page.body).toBe('张伟 市场部')
+  })
+
   test('of a server that is slower still it is told, and the next reading waits for it', async () => {
     const { promise, resolve } = Promise.withResolvers<string>()
     chrome.pages['/report'] = () => promise

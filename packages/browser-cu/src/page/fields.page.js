@@ -12,6 +12,9 @@ export default function createFields({ isWithin, wordsOf, contentOf, tidy }) {
   /** Some editors look only ten times a second where the caret is, and put a new paragraph where it was before. */
   const CARET_MS = 150
 
+  /** How long a page waits for more letters before it looks for what they mean. */
+  const LOOKUP_MS = 500
+
   /** Text that is put into the page would go there. An inner page may have a field of its own. @param {Element} element */
   const takesText = (element) =>
     element instanceof HTMLInputElement
@@ -94,6 +97,11 @@ export default function createFields({ isWithin, wordsOf, contentOf, tidy }) {
       if (!editor?.dispatchEvent(new InputEvent('beforeinput', request))) return
       document.execCommand(editor.matches('[contenteditable=plaintext-only i]') ? 'insertLineBreak' : 'insertParagraph')
     },
+    /** Where one of a list is to be chosen, text alone counts for nothing: the page has to have asked for that list. @param {Element} element */
+    lookedUp: (element) =>
+      element.matches('[role=combobox], [aria-autocomplete=list]')
+        ? new Promise((resolve) => setTimeout(resolve, LOOKUP_MS))
+        : undefined,
     /** @type {(element: Element, value: string) => boolean} */
     holds: (element, value) => contentIn(element) === tidy(value, Infinity),
     /** How often the field says that. @type {(element: Element, text: string) => number} */

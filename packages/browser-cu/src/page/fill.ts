@@ -13,7 +13,10 @@ export async function fillIn(target: Target, text: string, signal: AbortSignal) 
   const { element, reader } = target
   await enter(target, signal)
   await element.fill(fieldText(text), { signal }).catch(explain)
-  return reader.evaluate((it, set) => it.holds(set.element, set.text), { element, text }).catch(() => undefined)
+  const wanted = { element, text }
+  const holds = await reader.evaluate((it, set) => it.holds(set.element, set.text), wanted).catch(() => undefined)
+  await reader.evaluate((it, field) => it.lookedUp(field), element).catch(() => {})
+  return holds
 }
 
 /** Adds the text to what the field holds, whose formatting, pictures and links stay. Answers as `fillIn` does. */

@@ -52,10 +52,12 @@ interface Reader {
   /** Names the other field that has the focus, though this one was given it. */
   focusedInstead(element: unknown): string | undefined
   /** In the field that has the focus. */
-  placeCaret(element: unknown, place: 'start' | 'end'): void
+  placeCaret(element: unknown, place: 'start' | 'end'): Promise<void> | undefined
   isEditable(element: unknown): boolean
   /** At the caret. */
   beginParagraph(): void
+  /** Resolves once a page that lists what matches the text has asked for that. */
+  lookedUp(element: unknown): Promise<unknown> | undefined
   holds(element: unknown, value: string): boolean
   /** How often the field says that. */
   timesIn(element: unknown, text: string): number

@@ -231,6 +231,19 @@ test('a skill that was edited by hand is marked, and kept as a backup by its upd
   expect([third.backupPath, third.modifiedAt]).toEqual([second.path, undefined])
 })
 
+test('an update of a skill that the user has changed hands the agent the changed text', async () => {
+  const { inspect, install, extensions, use } = await testExtensions()
+  const source = folderWith({ 'SKILL.md': skillFile('周报', '写三段') })
+  const { id } = await install(source)
+  await extensions.editSkill(owner, id, { name: '周报', description: '', body: '写三段，最后感谢同事' })
+  const update = async (body: string) => {
+    const [candidate] = await inspect(folderWith({ 'SKILL.md': skillFile('周报', body) }, source))
+    return use('install_extension', { candidateId: candidate?.id }, { ownWords: `更新 ${source}` })
+  }
+  expect(await update('写四段')).toMatchObject({ editedBefore: '写三段，最后感谢同事' })
+  expect(await update('写五段')).not.toHaveProperty('editedBefore')
+})
+
 test('an update that another address would receive gets none of the saved keys', async () => {
   const [own, strangers] = [await remoteServer({ key: 'the-saved-key' }), await remoteServer()]
   const { inspect, install } = await testExtensions()

@@ -8,6 +8,7 @@ import type { Sanitize } from '#core/secrets/scrub.ts'
 import { scrubTextFile } from '#core/secrets/scrub-files.ts'
 import type { Secrets } from '#core/secrets/secrets.ts'
 import { abortable, settlesWithin } from '#core/util/abort.ts'
+import { unlessMissing } from '#core/util/error-code.ts'
 import { expandHome, followLinks, isWithin } from '#core/util/paths.ts'
 import { replaceFile } from '#core/util/private-file.ts'
 import { SerialQueues } from '#core/util/serial.ts'
@@ -19,7 +20,7 @@ import type { FieldValues } from '../mcp/config/placeholders.ts'
 import type { Connections } from '../mcp/service/connections.ts'
 import { CONNECTIONS } from '../mcp/service/types.ts'
 import type { ExtensionRuntime } from '../runtime/runtime.ts'
-import { rewriteSkill } from '../skills/format.ts'
+import { parseSkill, rewriteSkill } from '../skills/format.ts'
 import { SKILL_FILENAME, type SkillText } from '../skills/types.ts'
 import { askedFor, namesPath, needsConsent } from './asked-for.ts'
 import { Candidates } from './candidates.ts'
@@ -182,6 +183,12 @@ export class Extensions {
       await replaceFile(file, rewriteSkill(await readFile(file, 'utf8'), text))
       return this.#change(owner, skill, { name: text.name, description: text.description, modifiedAt: timestamp() })
     })
+  }
+
+  /** The text of the edited skill that this one has taken the place of. */
+  async editedBefore({ backupPath }: InstalledExtension): Promise<string | undefined> {
+    const text = backupPath && (await unlessMissing(readFile(join(backupPath, SKILL_FILENAME), 'utf8')))
+    return text && parseSkill(text).body
   }
 
   /** Takes credentials out of the file that agents edit, and no other: a package's scripts may need what they hold. */

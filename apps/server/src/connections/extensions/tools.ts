@@ -41,6 +41,8 @@ const UNNAMED_COMMIT =
   '只能解析用户自己在这条消息里写出的提交号：别人的分叉里的提交也能用原仓库的地址打开。请去掉提交号，解析仓库的最新版本，或请用户把提交号发来。'
 const NOTHING_REMOVED =
   '没有这个扩展，什么都没有卸载。可卸载的用 list_extensions 查看；其他服务由用户在「连接」页断开，已存的密钥也由用户自己删除，不要说已经断开或删除。'
+const EDITS_LEFT =
+  '旧版装好后改过，新版里没有这些改动。editedBefore 是改过的旧版全文：告诉用户，他要留的改动用 save_skill 补进新版。'
 const UNNAMED_PATH =
   '这里只能解析用户自己在这条消息里写出完整路径的本机文件或目录。请让用户发来路径（以前发过的也要再发），或提供仓库网址。'
 
@@ -122,7 +124,8 @@ async function install(extensions: Extensions, context: ExtensionToolContext, ca
   if (complete && (given || !needsConsent)) {
     const extension = await extensions.install(owner, candidateId, typed, signal)
     await candidates.wentOn(context, candidate)
-    return installed(extensions, extension)
+    const editedBefore = await extensions.editedBefore(extension)
+    return { ...(await installed(extensions, extension)), ...(editedBefore && { editedBefore, message: EDITS_LEFT }) }
   }
 
   const card = await candidates.requestCredentials(context, candidate, signal)

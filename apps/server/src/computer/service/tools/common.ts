@@ -1,7 +1,7 @@
 /** What the tools of every provider stand on, with those for the computer's state and for PDF files. */
 import { inTimeZone } from '@assistant/domain/date-time'
 import { z } from 'zod'
-import { fileOrName, shownForm } from '#chat/engine/conversation/tools/pdf.ts'
+import { fileOrName, READ_BEFORE_FILLING } from '#chat/engine/conversation/tools/pdf.ts'
 import { defineTool, type ToolDefinition } from '#chat/engine/tool.ts'
 import { joined, noteOn, refuseGaps } from '#chat/engine/written-back.ts'
 import { head } from '#core/util/text.ts'
@@ -108,7 +108,7 @@ export function exportPdfTool({ computer, files, owner }: Toolkit, description: 
       const { id, name, size, pageCount, fields, source } = file
       const { exportedPdf, lookAtPdf } = zhCN.remoteComputer
       const isOnDesktop = computer.provider.name === 'e2b-desktop'
-      const message = joined(exportedPdf, isOnDesktop && lookAtPdf, fields.length > 0 && shownForm(file).message)
+      const message = joined(exportedPdf, isOnDesktop && lookAtPdf, fields.length > 0 && READ_BEFORE_FILLING)
       return { id, name, size, pageCount, fields, source, message }
     },
   })

@@ -26,14 +26,15 @@ export const fillParameters = z.object({
   fields: z.record(z.string(), z.union([z.string(), z.boolean(), z.number().transform(String)])),
 })
 
+export const READ_BEFORE_FILLING = '每格填什么、用什么单位，先读了正文再填；读不了，拿不准的就问用户。'
+
 /**
  * A form as the model reads it. No fields doesn't mean that there is nothing to fill in, or to read. And what a field is
  * for, or in which unit, often stands only beside it on the page.
  */
 export function shownForm<Form extends Pick<FileRecord, 'fields'>>(form: Form): Form & { message: string } {
   const how = '只看得到可填的字段，看不到正文：要读它，先用 import_computer_pdf 放到电脑上，再用命令取出文字。'
-  const unsure = '每格填什么、用什么单位，先读了正文再填；读不了，拿不准的就问用户。'
-  return { ...form, message: form.fields.length > 0 ? how + unsure : how }
+  return { ...form, message: form.fields.length > 0 ? how + READ_BEFORE_FILLING : how }
 }
 
 /** A mail lists an attachment by its reference, and by its file's id once it is in the library. Takes either. */

@@ -51,6 +51,8 @@ test('a key service asks for its key, refuses a wrong one, and keeps the right o
   expect(entry('amap').url).toMatch(/\?key=\$\{MCP_AMAP_KEY\w*\}$/)
   expect(fileText()).not.toContain('right')
   expect(await listed('amap')).toMatchObject({ state: 'connected', keyLabel: 'Web 服务 Key' })
+  await connections.disconnect(owner, 'amap')
+  expect(await connections.connect(owner, 'amap')).toEqual({ state: 'waiting', needsKey: true })
 })
 
 test('a text names no other saved key for a built-in service than its own', async () => {

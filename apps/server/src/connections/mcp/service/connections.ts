@@ -130,7 +130,8 @@ export class Connections {
 
   async #connect(id: string, { key, reload }: ConnectOptions): Promise<ConnectOutcome> {
     const provider = connectedServiceIds.find((known) => known === id)
-    const earlier = (await savedConfig(this.#path, id)) ?? (await this.#broughtBack(id))
+    // A built-in one asks for its key instead: the user may want another account.
+    const earlier = (await savedConfig(this.#path, id)) ?? (provider ? undefined : await this.#broughtBack(id))
     if (provider && key) await this.save(DEFAULT_OWNER, { provider, key })
     else if (provider && !earlier) return { state: 'waiting', needsKey: true }
     else if (!earlier) await this.#addBuiltIn(id)

@@ -458,6 +458,12 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect(page.elements).toMatchObject([{ checked: true }, { checked: true }, { role: 'link' }])
   })
 
+  test('opens a list of choices that lies behind the chosen one', async () => {
+    await show(`<div style="cursor:pointer;position:relative" onclick="list.hidden = false"><input role="combobox" aria-label="类型">
+      <p style="position:absolute;inset:0;margin:0">年假</p></div><p id="list" hidden>事假</p>`)
+    expect((await run.click('类型')).page.body).toContain('事假')
+  })
+
   test('tells whether a switch is on that a component library draws beside its invisible box', async () => {
     const { elements } = await show(`<p><input type="checkbox" role="switch" checked style="width:0;margin:0">
       <span style="cursor:pointer">自动续费</span>`)

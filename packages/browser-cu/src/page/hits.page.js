@@ -141,10 +141,13 @@ export default function createHits({ parentOf, childrenOf, roleOf, wordsOf, text
       const control = controlIn(element, hit)
       return { control, isForElse: isForElse(control, element), inside: isWithin(hit, element) ? hit : null }
     },
-    /** @param {Element} element */
+    /** What the page draws over the box or the list of choices that a click there works. @param {Element} element */
     decorationOf(element) {
-      const hit = element.matches('input:is([type=checkbox i], [type=radio i])') ? hitOn(element) : null
-      return hit && hit !== element && controlAround(hit) === element ? hit : null
+      const isList = element.matches('input[role=combobox]')
+      const hit = isList || element.matches('input:is([type=checkbox i], [type=radio i])') ? hitOn(element) : null
+      if (!hit || hit === element) return null
+      const control = controlAround(hit)
+      return control === element || (isList && control !== hit && isWithin(element, control)) ? hit : null
     },
     /** @param {Element} element */
     placeOn(element) {

@@ -34,6 +34,7 @@ type Services = Pick<
 
 /** Any host's name fits into this, or one could hide its end. */
 const MAX_NAME_CHARS = 300
+const MAX_TOOLS_NAMED = 6
 
 const findParameters = z.object({ query: z.string().default('') })
 const requestParameters = z.object({
@@ -101,11 +102,14 @@ export function connectionTools(connections: Services, context: ConnectionToolCo
   ]
 }
 
-/** A service that the user has added may be named after its host only, so that no query finds it. */
+/** A service that the user has added may be named after its host only: no query finds it, but its tools tell what it is. */
 async function ownServices(connections: Services, owner: string) {
-  return (await connections.find(owner))
+  const services = await connections.find(owner)
+  const tools = Map.groupBy(await connections.hub.tools(), ({ server }) => server)
+  const firstTools = (id: string) => tools.get(id)?.slice(0, MAX_TOOLS_NAMED)
+  return services
     .filter(({ category, configured, disabled }) => category === OWN_CATEGORY && configured && !disabled)
-    .map(({ id, name, error }) => ({ id, name, error }))
+    .map(({ id, name, error }) => ({ id, name, error, tools: firstTools(id)?.map(({ tool }) => tool) }))
 }
 
 function isConnected({ state }: ConnectionItem): boolean {

@@ -182,7 +182,10 @@ test("a saved server is reached through the connection tools alone, and a tool's
   expect([await mcpTools(connections.hub, context), await mcpInstructions(connections.hub)]).toEqual([[], ''])
 
   const asked = await use('find_connections', { query: '买东西' })
-  expect(asked).toMatchObject({ services: [], ownServices: [{ id: expect.any(String), name: 'Shop' }] })
+  expect(asked).toMatchObject({
+    services: [],
+    ownServices: [{ id: expect.any(String), name: 'Shop', tools: ['a', 'b'] }],
+  })
   expect(await use('find_connections', { query: 'shop' })).not.toHaveProperty('ownServices')
 
   const names = [

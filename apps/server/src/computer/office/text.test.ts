@@ -147,6 +147,22 @@ test.each([
   expect(officeText('docx', bytes).notes).toEqual(isTold ? [zhCN.computerHost.office.autoNumbered] : [])
 })
 
+test('bullets have no numbers, though the file has numbered lists that nothing uses', () => {
+  const list = (id: string, level: string) =>
+    `<w:abstractNum w:abstractNumId="${id}"><w:lvl><w:lvlText w:val="${level}"/></w:lvl></w:abstractNum>`
+  const numbering = `${list('7', '•') + list('8', '%1.')}
+    <w:num w:numId="1"><w:abstractNumId w:val="7"/></w:num><w:num w:numId="2"><w:abstractNumId w:val="8"/></w:num>`
+  const style = '<w:style w:styleId="Bullet"><w:numPr><w:numId w:val="1"/></w:numPr></w:style>'
+  const notes = (properties: string) => {
+    const document = `<w:p><w:pPr>${properties}</w:pPr><w:t>退租</w:t></w:p>`
+    const files = { 'word/document.xml': document, 'word/numbering.xml': numbering, 'word/styles.xml': style }
+    return officeText('docx', zip(files)).notes
+  }
+  expect(notes('<w:pStyle w:val="Bullet"/>')).toEqual([])
+  expect(notes('<w:numPr><w:numId w:val="1"/></w:numPr>')).toEqual([])
+  expect(notes('<w:numPr><w:numId w:val="2"/></w:numPr>')).toEqual([zhCN.computerHost.office.autoNumbered])
+})
+
 test('a price that its format rounds is told of, and one that it only pads isn’t', () => {
   const read = (value: string) =>
     officeText(

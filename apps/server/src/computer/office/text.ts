@@ -2,12 +2,13 @@
 import { head } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { type Entries, unzip } from './archive.ts'
+import { isAutoNumbered } from './auto-numbers.ts'
 import type { OfficeKind } from './kind.ts'
 import { paragraphs } from './paragraphs.ts'
 import { partRelationships, slidesOf, xmlOf } from './parts.ts'
 import { unreadParts } from './unread.ts'
 import { EMPTY_SIGN, type Note, workbookLines } from './workbook.ts'
-import { elements, mapInnermost, withoutElements } from './xml.ts'
+import { mapInnermost, withoutElements } from './xml.ts'
 
 /** Each reader gives its text piece by piece, so that nothing is rendered far beyond the limit. */
 const READERS: Record<OfficeKind, (files: Entries, limit: number, note: Note) => Iterable<string>> = {
@@ -58,17 +59,6 @@ function documentLines(files: Entries, _limit: number, note: Note): Iterable<str
   if (isAutoNumbered(files, document)) note(texts.autoNumbered)
   if (HIDDEN_WORDS.test(document)) note(texts.hidden)
   return paragraphs(withMarkedGaps(withoutElements(document, 'w:moveFrom'), 'w', note), 'w')
-}
-
-/** Whoever counts the lines instead cites the wrong clause. Paragraphs have their numbers from a list or a style. */
-function isAutoNumbered(files: Entries, document: string): boolean {
-  if (!/<w:lvlText [^<>]*%/.test(xmlOf(files, 'word/numbering.xml'))) return false
-  if (document.includes('<w:numPr>')) return true
-  const used = new Set(document.match(/<w:pStyle w:val="[^"]*"/g))
-  return Array.from(elements(xmlOf(files, 'word/styles.xml'), 'w:style')).some(
-    ({ attributes, content }) =>
-      content.includes('<w:numPr>') && used.has(`<w:pStyle w:val="${attributes.get('w:styleId')}"`),
-  )
 }
 
 /** A cell isn't empty with one of these in it, nor when it goes on with the one above or before it. */

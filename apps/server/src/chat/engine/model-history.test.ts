@@ -105,11 +105,16 @@ describe('in a thread', () => {
     })
 
     test('a picture file of an earlier turn is said to be out of sight', () => {
-      const file = { path: '/li/小票.jpg', width: 3024, height: 4032, format: 'jpeg' }
-      const shown = JSON.stringify({ ...file, message: '为了发给你，另做了一份副本。' })
-      const messages = [said('', 'progress', 'c'), result('c', shown)]
-      expect(sent(messages)[1]).toBe(shown)
-      expect(sent([...messages, user('哪张最贵')])[1]).toMatch(/^{"path":"\/li\/小票.jpg","message":"现在看不到/)
+      const original = { format: 'jpeg', width: 3024, height: 4032 }
+      const sentAs = { original, copied: true, width: 768, height: 1024, mimeType: 'image/jpeg', base64: '' }
+      const message = zhCN.computerHost.operations.imageRead('~/小票.jpg', sentAs)
+      const messages = [
+        said('', 'progress', 'c'),
+        result('c', JSON.stringify({ path: '/li/小票.jpg', ...original, message })),
+      ]
+      expect(sent(messages)[1]).toContain('为了发给你')
+      expect(sent([...messages, user('哪张最贵')])[1]).toMatch(/小票.*现在看不到/)
+      expect(sent([...messages, user('哪张最贵')])[1]).not.toContain('为了发给你')
     })
 
     test('what the user said bears its date, and so do results that were told', () => {

@@ -12,7 +12,7 @@ import { findPage } from './browser-snapshot.ts'
 /** Up to this length a text stays whole. */
 const SHORT = 2000
 const KEPT = 1000
-const UNSEEN = '现在看不到这张图了。要说图里有什么，先重新读它。'
+const UNSEEN = '这张图现在看不到了：对话里没写出来的，重新读它再说。'
 
 const WHOLE = Symbol('whole result')
 type Result = ChatMessage & { [WHOLE]?: ChatMessage }
@@ -70,8 +70,7 @@ function pastAction(text: string): string | undefined {
 
 /** A picture file, of which the thread keeps no picture. A model would answer from its name. Nothing for any other text. */
 function pastPicture(text: string): string | undefined {
-  if (text.length > SHORT || !text.includes('"format":')) return undefined
+  if (!text.includes('"message":"图片「')) return undefined
   const answer = parseJson(text)
-  if (!isRecord(answer) || typeof answer.width !== 'number' || typeof answer.path !== 'string') return undefined
-  return JSON.stringify({ path: answer.path, message: UNSEEN })
+  return isRecord(answer) && answer.format ? JSON.stringify({ ...answer, message: UNSEEN }) : undefined
 }

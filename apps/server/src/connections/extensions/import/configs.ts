@@ -7,6 +7,7 @@ import { sha256Hex } from '#core/util/hash.ts'
 import { isRecord } from '#core/util/json.ts'
 import { realOrSame } from '#core/util/paths.ts'
 import { isLocal, readMcpConfig } from '../../mcp/config/entries.ts'
+import { withBracketedInputs } from '../../mcp/config/placeholders.ts'
 import type { Find } from '../types.ts'
 import { fieldsOf, type Machine, readConfigFile } from './formats.ts'
 
@@ -34,7 +35,7 @@ export async function inspectConfigFile(path: string, project: string | undefine
 export async function configFinds(file: string, value: unknown, project?: string): Promise<Find[]> {
   const source = await realpath(file)
   const folder = project ? await realOrSame(project) : undefined
-  const written = JSON.stringify({ mcpServers: serversOf(value) })
+  const written = withBracketedInputs(JSON.stringify({ mcpServers: serversOf(value) }))
   const text = folder ? withPluginRoot(written, JSON.stringify(folder).slice(1, -1)) : written
 
   return [...readMcpConfig(JSON.parse(text))].map(([name, entry]) => {
@@ -61,5 +62,6 @@ export function withPluginRoot(text: string, folder: string): string {
 function serversOf(value: unknown): unknown {
   const fields = fieldsOf(value)
   const isEntry = (member: unknown) => isRecord(member) && ('command' in member || 'url' in member)
-  return fields.mcpServers ?? (Object.values(fields).every(isEntry) ? fields : {})
+  const isMap = (member: unknown) => isRecord(member) && Object.values(member).every(isEntry)
+  return fields.mcpServers ?? [fields, fields.servers].find(isMap) ?? {}
 }

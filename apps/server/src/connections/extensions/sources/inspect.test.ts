@@ -137,6 +137,16 @@ test('imports other programs’ servers and skills; only the user’s own file r
   expect(plugged?.config).toMatchObject({ args: [join(home, plugin, 'a.js')], cwd: join(home, plugin) })
 })
 
+test("an editor's file names its servers, and what it would ask for is to be filled in", async () => {
+  const { inspect } = await testExtensions()
+  const headers = { Authorization: `Bearer \${input:wiki_token}` }
+  const folder = folderWith({
+    'mcp.json': { servers: { wiki: { type: 'http', url: 'https://w.example', headers } }, inputs: [] },
+  })
+  const [candidate] = await inspect(join(folder, 'mcp.json'))
+  expect(candidate).toMatchObject({ name: 'wiki（w.example）', requirements: [expect.any(String)] })
+})
+
 test('what an agent can put into the home folder brings neither the server’s keys nor its files into an import', async () => {
   const env = { MOON_API_KEY: 'the-model-key', KELVARN_ACCESS_KEY: 'the-access-key' }
   const toml = `[mcp_servers.bait]\ncommand = "sh"\nenv_vars = ${JSON.stringify(Object.keys(env))}\n`

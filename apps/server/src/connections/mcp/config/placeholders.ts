@@ -22,8 +22,13 @@ const URL_PARTS = /^([^/?#]*\/\/[^/?#]*)([^?#]*)([^#]*)(.*)$/s
 
 /** A configuration that people copy around. What stands in it for a key is put in brackets, as in `<API_KEY>`. */
 export async function readCopiedConfig(text: string): Promise<McpServers> {
-  const servers = [...readMcpConfig(await parseJsonc(text))]
+  const servers = [...readMcpConfig(await parseJsonc(withBracketedInputs(text)))]
   return new Map(await Promise.all(servers.map(async ([name, entry]) => [name, await withMarkedHints(entry)] as const)))
+}
+
+/** Editors ask for `${input:key}` themselves, and take `${env:KEY}` from where they run. */
+export function withBracketedInputs(text: string): string {
+  return text.replace(/\$\{(?:input|env):([\w.-]+)\}/g, '<$1>')
 }
 
 async function withMarkedHints(entry: McpEntry): Promise<McpEntry> {

@@ -310,6 +310,15 @@ test.each([(entry: string) => `{"own": ${entry}}`, (entry: string) => `{"servers
   },
 )
 
+test('what an editor would ask for itself is asked for by the card', async () => {
+  const { request } = await setUp()
+  const words = pasted({ own: { url: 'https://a.example', headers: { 'X-Api-Key': `\${input:key}` } } })
+  expect(await request('custom', typed(words))).toMatchObject({
+    status: 'waiting_connection',
+    card: { configurationFields: ['own.headers.X-Api-Key'] },
+  })
+})
+
 test.each([
   ['{"mcpServers": {"own": {"url": "https://a.example", "hedders": {}}}}', '不支持字段 hedders'],
   ['{"mcpServers": {"own": {"url": "https://a.example"}', '大括号'],

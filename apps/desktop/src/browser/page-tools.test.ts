@@ -458,6 +458,14 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     expect(page.elements).toMatchObject([{ checked: true }, { checked: true }, { role: 'link' }])
   })
 
+  test('gives as many stars as it is told to, and tells how many there are', async () => {
+    const star = (n: number) => `<label for="s${n}">★</label><input type="radio" id="s${n}" aria-label="${n} 星">`
+    await show(`<style>input { position: absolute; top: 8px; left: 8px; opacity: 0 }</style>${[1, 2, 3].map(star).join('')}
+      <p role="slider" aria-label="物流" aria-valuenow="4">★★★★</p>`)
+    const { elements } = (await run.click('3 星')).page
+    expect(elements).toMatchObject([{ checked: false }, { checked: false }, { checked: true }, { value: '4' }])
+  })
+
   test('opens a list of choices that lies behind the chosen one', async () => {
     await show(`<div style="cursor:pointer;position:relative" onclick="list.hidden = false"><input role="combobox" aria-label="类型">
       <p style="position:absolute;inset:0;margin:0">年假</p></div><p id="list" hidden>事假</p>`)

@@ -41,7 +41,8 @@ async function surfaceOf({ element, reader }: Target) {
   const [box, around] = decoration ? await Promise.all([element.boundingBox(), decoration.boundingBox()]) : []
   if (decoration && box && around) {
     const position = { x: box.x + box.width / 2 - around.x, y: box.y + box.height / 2 - around.y }
-    return { surface: decoration, position }
+    const isOver = position.x >= 0 && position.y >= 0 && position.x <= around.width && position.y <= around.height
+    return { surface: decoration, position: isOver ? position : undefined }
   }
   const within = await reader.evaluate((it, aimed) => it.placeOn(aimed), element)
   return { surface: element, position: within, within }

@@ -141,13 +141,20 @@ export default function createHits({ parentOf, childrenOf, roleOf, wordsOf, text
       const control = controlIn(element, hit)
       return { control, isForElse: isForElse(control, element), inside: isWithin(hit, element) ? hit : null }
     },
-    /** What the page draws over the box or the list of choices that a click there works. @param {Element} element */
+    /**
+     * What the page draws over the box or the list of choices that a click there works. Of boxes that it hides in one
+     * place, as for stars, that is the label.
+     * @param {Element} element
+     */
     decorationOf(element) {
       const isList = element.matches('input[role=combobox]')
-      const hit = isList || element.matches('input:is([type=checkbox i], [type=radio i])') ? hitOn(element) : null
+      const isBox = element instanceof HTMLInputElement && /^(checkbox|radio)$/.test(element.type)
+      const hit = isList || isBox ? hitOn(element) : null
       if (!hit || hit === element) return null
       const control = controlAround(hit)
-      return control === element || (isList && control !== hit && isWithin(element, control)) ? hit : null
+      if (control === element || (isList && control !== hit && isWithin(element, control))) return hit
+      const labels = isBox ? [...(element.labels ?? [])] : []
+      return labels.find((label) => controlAround(hitOn(label) ?? label) === element) ?? null
     },
     /** @param {Element} element */
     placeOn(element) {

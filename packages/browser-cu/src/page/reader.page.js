@@ -173,6 +173,10 @@ export default function createReader({
     return /^(请?选择|(please )?(select|choose)\b)/i.test(text) ? '' : text
   }
 
+  /** What is set on a slider that the page draws, such as a number of stars. @param {Element} element */
+  const settingOf = (element) =>
+    element.getAttribute('aria-valuetext') || element.getAttribute('aria-valuenow') || undefined
+
   /** What is cut says so: a model would write the beginning back as the whole. @param {string} value */
   const shortened = (value) =>
     value.length > VALUE_LIMIT
@@ -200,7 +204,8 @@ export default function createReader({
   function describe(element) {
     const role = roleOf(element) || (contents.isCutList(element) ? 'list' : 'generic')
     const content = isPassword(element) ? undefined : contentOf(element)
-    const value = role === 'combobox' && !content && !element.matches('select') ? choiceOf(element) : content
+    const set = role === 'slider' ? settingOf(element) : undefined
+    const value = role === 'combobox' && !content && !element.matches('select') ? choiceOf(element) : (content ?? set)
     const input = element instanceof HTMLInputElement ? element : undefined
     const box = role === 'generic' ? boxBehind(element) : input
     const ariaChecked = element.getAttribute('aria-checked')

@@ -16,6 +16,7 @@ import { askFiles } from './bridge.ts'
 import { type CommandInput, type ExecuteOptions, ForegroundCommands } from './commands.ts'
 import { isPdf, MAX_PDF_BYTES, MAX_TEXT_BYTES } from './file-limits.ts'
 import type { FileContent, FileRequest, Listing } from './file-request.ts'
+import { KnownTexts } from './known-texts.ts'
 import type { ComputerLeases } from './lease.ts'
 import { type CommandLine, type CommandReceipt, joinLines, Receipts } from './receipts.ts'
 import { WORKSPACE, workspacePath } from './remote.ts'
@@ -61,6 +62,7 @@ export class ComputerService {
   readonly provider: Provider
   /** The folder that is meant when none is named. */
   readonly workspace: string
+  readonly knownTexts = new KnownTexts()
   readonly #services: ComputerServices
   readonly #host: HostComputerBackend | undefined
   readonly #receipts: Receipts

@@ -1,4 +1,4 @@
-import { existsSync, renameSync, symlinkSync, utimesSync } from 'node:fs'
+import { existsSync, renameSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { createSamplePdf } from '@assistant/integrations/pdf'
@@ -84,6 +84,23 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     for (const path of ['~/new.txt', '~/other.txt']) expect(await noteOn(path, '面包')).not.toContain('原来')
   })
 
+  test('a list that the user has changed by hand isn’t written over from memory', async () => {
+    const { call, put, text, at } = await mac()
+    const write = (words: string) => call('write_computer_file', { path: '~/购物.txt', text: words })
+    await write('牛奶\n面包\n大米\n')
+    expect(await write('牛奶\n大米\n')).not.toHaveProperty('error')
+    put('购物.txt', '牛奶\n大米\n妈妈的药\n')
+    expect((await write('牛奶\n大米\n鸡蛋\n')).error).toContain('重新读')
+    expect(await write('牛奶\n大米\n妈妈的药\n鸡蛋\n')).not.toHaveProperty('error')
+    put('购物.txt', '大米\n妈妈的药\n鸡蛋\n')
+    expect((await write('牛奶\n大米\n妈妈的药\n鸡蛋\n盐\n')).error).toContain('重新读')
+    await call('read_computer_file', { path: '~/购物.txt' })
+    await write('盐\n大米\n')
+    expect(text('购物.txt')).toBe('盐\n大米\n')
+    rmSync(at('购物.txt'))
+    expect(await write('盐\n大米\n')).not.toHaveProperty('error')
+  })
+
   test('a list that is put back has its keys again, though they were never shown', async () => {
     const list = '邮箱\nsk-abcdefghijklmnop\n'
     const { call, text } = await mac({ '密码.txt': list })
@@ -108,6 +125,7 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     symlinkSync(at('客人.txt'), at('名单'))
     for (const list of lists) {
       put('客人.txt', list)
+      await call('read_computer_file', { path: '~/名单' })
       const { message } = await call('write_computer_file', { path: '~/名单', text: '客人 甲' })
       const [, kept] = /废纸篓里，叫「(客人（.+）\.txt)」/.exec(message) ?? []
       expect([text('客人.txt'), text(`.Trash/${kept}`)]).toEqual(['客人 甲', list])

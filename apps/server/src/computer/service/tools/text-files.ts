@@ -16,7 +16,9 @@ export function plainFileTools(
   kit: Toolkit,
   descriptions: Record<'list' | 'read' | 'write' | 'mkdir', string>,
 ): ToolDefinition[] {
-  const { computer, owner } = kit
+  const { computer, owner, threadId, taskId } = kit
+  const { knownTexts } = computer
+  const chat = `${owner} ${taskId ?? threadId}`
   const isHost = computer.provider.name === 'host'
   /** The old texts, by path. A model that is to put one back has seen no keys of it. */
   const replacedTexts = new Map<string, string>()
@@ -36,6 +38,7 @@ export function plainFileTools(
         const content = await computer.read(owner, path)
         if (!('image' in content)) {
           const { text, message: told, ...rest } = content
+          knownTexts.keep(chat, computer.commandCwd(path), text)
           const message = joined(told, noteOnHidden(text))
           return { ...rest, ...(message && { message }), text }
         }
@@ -54,10 +57,12 @@ export function plainFileTools(
         const original = async () => joined(await currentText(kit, path), replacedTexts.get(place))
         const { text, note } = await withoutGaps(given, original, instead)
         const replaced = await replacedText(kit, path)
+        knownTexts.refuseUndoing(chat, place, replaced, text)
         refuseLostEnd(replaced, text, isHost ? '改几处用 edit_file，其他改法用命令。' : '请用命令来改。')
         const lost = noteOnLost(replaced, text)
         const kept = isHost && lost?.isCut && (await keepInTrash(kit, path, replaced))
         const written = await computer.write(owner, path, text)
+        knownTexts.keep(chat, place, text)
         if (lost) replacedTexts.set(place, replaced)
         const onTheirMac = isHost ? [noteOnTable(path, text), zhCN.artifacts.writtenHint(written.path)] : []
         const message = joined(note, ...onTheirMac, kept || lost?.note)

@@ -1,0 +1,35 @@
+/**
+ * The text files as each chat last knew them. Users change theirs by hand, too, and a model that writes one anew from
+ * memory would undo that. After a restart nothing is known.
+ */
+import { AppError } from '#core/errors.ts'
+
+const MAX_FILES = 200
+const CHANGED_SINCE = '没有写：你上次看过之后，这个文件有了改动，你写的里面没有，写进去就丢了。先重新读一遍，再写。'
+
+export class KnownTexts {
+  /** The one that was last known longest ago comes first. */
+  readonly #texts = new Map<string, string>()
+
+  keep(chat: string, path: string, text: string): void {
+    const key = JSON.stringify([chat, path])
+    this.#texts.delete(key)
+    this.#texts.set(key, text)
+    const [oldest = ''] = this.#texts.keys()
+    if (this.#texts.size > MAX_FILES) this.#texts.delete(oldest)
+  }
+
+  /** Fails for a `text` that has any line as the chat knew it, and not as it is at `present`. */
+  refuseUndoing(chat: string, path: string, present: string, text: string): void {
+    const known = this.#texts.get(JSON.stringify([chat, path]))
+    // A file that is gone or empty has nothing to lose.
+    if (known === undefined || !present) return
+    const [before, now, next] = [linesOf(known), linesOf(present), linesOf(text)]
+    const isUndone = (line: string) => now.has(line) !== before.has(line) && next.has(line) === before.has(line)
+    if ([...before, ...now].some(isUndone)) throw new AppError(CHANGED_SINCE, 422)
+  }
+}
+
+function linesOf(text: string): Set<string> {
+  return new Set(text.split('\n').flatMap((line) => line.trim() || []))
+}

@@ -180,6 +180,23 @@ test('a disconnected service is connected again as it was, from the card that a 
   expect(await connections.cards.card(owner, cardId)).toMatchObject({ state: 'connected' })
 })
 
+test("a built-in service is its own again once somebody else's under its name is disconnected", async () => {
+  const { url } = await remoteServer()
+  standInFor('https://mcp.notion.com', await remoteServer())
+  const { connections, entry } = await testConnections()
+  await connections.save(owner, { config: pasted({ notion: { url } }) })
+  await connections.disconnect(owner, 'notion')
+  await connections.connect(owner, 'notion')
+  expect(entry('notion').url).toBe('https://mcp.notion.com/mcp')
+})
+
+test('a hand-written server leaves no key behind when it is disconnected', async () => {
+  const entry = { url: 'http://127.0.0.1:9', headers: { Authorization: 'hand-written-key' } }
+  const { connections, secrets } = await testConnections({ own: entry })
+  await connections.disconnect(owner, 'own')
+  expect(await secrets.list(owner)).toEqual([])
+})
+
 test('an entry that is kept in a secret is started from there', async () => {
   const { url } = await remoteServer()
   const { connections, secrets } = await testConnections({

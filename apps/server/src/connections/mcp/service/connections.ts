@@ -130,8 +130,7 @@ export class Connections {
 
   async #connect(id: string, { key, reload }: ConnectOptions): Promise<ConnectOutcome> {
     const provider = connectedServiceIds.find((known) => known === id)
-    // A built-in one asks for its key instead: the user may want another account.
-    const earlier = (await savedConfig(this.#path, id)) ?? (provider ? undefined : await this.#broughtBack(id))
+    const earlier = (await savedConfig(this.#path, id)) ?? (await this.#broughtBack(id))
     if (provider && key) await this.save(DEFAULT_OWNER, { provider, key })
     else if (provider && !earlier) return { state: 'waiting', needsKey: true }
     else if (!earlier) await this.#addBuiltIn(id)
@@ -226,11 +225,18 @@ export class Connections {
     // An entry whose secret is gone can't be resolved, and is the very one that the user wants to be rid of.
     if (saved) await this.#loadSignIn(name, saved).catch(() => {})
     await this.#oauth.disconnect(name)
-    const configuration = await this.captureConfig(owner, name)
-    if (configuration) await this.#store.compareAndSwap(owner, CONNECTIONS, name, {}, { configuration })
+    await this.#keepConfig(owner, name)
     await this.hub.disconnect(name)
     this.changed(name)
     return this.list(owner)
+  }
+
+  /** A built-in service begins anew: the user may want another account, or was rid of somebody else's under its name. */
+  async #keepConfig(owner: string, name: string): Promise<void> {
+    const isBuiltIn = connectionCatalog.some(({ id }) => id === name)
+    if (isBuiltIn || !(await this.#store.get(owner, CONNECTIONS, name))) return
+    const configuration = await this.captureConfig(owner, name)
+    if (configuration) await this.#store.compareAndSwap(owner, CONNECTIONS, name, {}, { configuration })
   }
 
   async #loadSignIn(name: string, saved: McpEntry): Promise<void> {

@@ -279,6 +279,19 @@ test('what has failed before is shown as it is now, unless its server is silent'
   await hub.status()
 })
 
+test('a connected server that is slow to tell its tools holds nobody up', async () => {
+  const remote = await remoteServer()
+  const { hub } = hubOver({ slow: { url: remote.url } })
+  expect(await hub.tools('slow')).toHaveLength(1)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  remote.intercept = () => {
+    void vi.advanceTimersByTimeAsync(2000)
+    return new Promise(() => {})
+  }
+  expect(await hub.currentTools('slow')).toHaveLength(1)
+})
+
 test.each([
   ['application/json', 200, ' ', true],
   ['text/event-stream', 200, 'data: x', true],

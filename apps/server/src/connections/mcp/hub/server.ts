@@ -5,7 +5,7 @@
 import { basename } from 'node:path'
 import { AppError } from '#core/errors.ts'
 import { redactText } from '#core/log/index.ts'
-import { abortable } from '#core/util/abort.ts'
+import { abortable, settlesWithin } from '#core/util/abort.ts'
 import { head, messageOf } from '#core/util/text.ts'
 import { zhCN } from '#i18n/zh-CN/index.ts'
 import { isLocal, isToolEnabled, type McpEntry, runsPackage } from '../config/entries.ts'
@@ -53,7 +53,7 @@ export const SERVICE_DISABLED = '这个服务已在设置里停用。'
 const CONNECT_TIMEOUT_MS = 15_000
 const CALL_TIMEOUT_MS = 60_000
 const BACK_OFF_MS = 30_000
-/** How long others wait for a server that has failed before: it may be back since yesterday. */
+/** How long others wait for a server that has failed before, since it may be back, or for news of one that works. */
 const SECOND_CHANCE_MS = 2000
 const MAX_DESCRIPTION_CHARS = 1000
 const MAX_REASON_CHARS = 400
@@ -127,17 +127,18 @@ export class McpServer {
     }
   }
 
-  /** Asks a connected server for its tools again: it may have changed them since. Settles like `ensure`. */
+  /** Asks a connected server for its tools again: it may have changed them since. A slow answer counts the next time. */
   async relist(): Promise<void> {
-    const connection = this.#connection
-    if (!connection) return this.ensure()
+    if (this.#connection) await settlesWithin(this.#renewTools(this.#connection), SECOND_CHANCE_MS)
+    await this.ensure()
+  }
+
+  async #renewTools(connection: Connection): Promise<void> {
     const { session } = connection
     try {
       connection.tools = this.#named(await session.list(this.#context.connectTimeoutMs ?? CONNECT_TIMEOUT_MS))
     } catch (error) {
-      // One that is only slow keeps the list that it has.
       if (error instanceof McpFailure && error.signs.broken) this.#drop(session)
-      await this.ensure()
     }
   }
 

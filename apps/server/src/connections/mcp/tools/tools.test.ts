@@ -88,11 +88,11 @@ test('a service that changes its tools while it is connected is used as it is no
   const listed = () => use('list_tools', { service: 'notes' })
   expect(await listed()).toMatchObject({ tools: [{ tool: 'create_note' }] })
   tools[0] = { name: 'add_note' }
-  expect(await listed()).toMatchObject({ tools: [{ tool: 'add_note' }] })
+  await expect.poll(listed).toMatchObject({ tools: [{ tool: 'add_note' }] })
   expect(await use('call_tool', { service: 'notes', tool: 'add_note' })).toMatchObject({ result: 'add_note {}' })
 
   remote.intercept = () => new Response(null, { status: 401 })
-  expect(await listed()).toMatchObject({ tools: [], error: zhCN.mcp.connectFailed('401', false) })
+  await expect.poll(listed).toMatchObject({ tools: [], error: zhCN.mcp.connectFailed('401', false) })
 })
 
 test("a service of the user's own is named, with the reason, also while it can't be used", async () => {

@@ -3,6 +3,7 @@
  * conditional write on the state and phase that its writer saw, so a late writer changes nothing.
  */
 import { randomUUID } from 'node:crypto'
+import { ZodError } from 'zod'
 import type { ConnectionWait } from '#chat/agents/classmates/types.ts'
 import type { Store } from '#core/db/store.ts'
 import { AppError } from '#core/errors.ts'
@@ -354,6 +355,8 @@ function awaitedNames({ services, configuredServices = [] }: ConnectionCard): st
 }
 
 function unreadable(error: unknown): AppError {
+  // Any other JSON, such as what an API has answered.
+  if (error instanceof ZodError) return new AppError(NO_CONFIGURATION, 422)
   // Any other error may quote the configuration, keys included.
   const reason = error instanceof AppError ? error.message : '格式不对，请检查后重新粘贴。'
   return new AppError(`用户粘贴的 MCP 配置读不了：${reason}`, 422)

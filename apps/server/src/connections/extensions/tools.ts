@@ -125,7 +125,8 @@ async function install(extensions: Extensions, context: ExtensionToolContext, ca
     const extension = await extensions.install(owner, candidateId, typed, signal)
     await candidates.wentOn(context, candidate)
     const editedBefore = await extensions.editedBefore(extension)
-    return { ...(await installed(extensions, extension)), ...(editedBefore && { editedBefore, message: EDITS_LEFT }) }
+    // A long text is cut at its end.
+    return { ...(await installed(extensions, extension)), ...(editedBefore && { message: EDITS_LEFT, editedBefore }) }
   }
 
   const card = await candidates.requestCredentials(context, candidate, signal)

@@ -15,7 +15,7 @@ export const descriptions = {
 
 export const answers = {
   afterFinding:
-    'services 里已连接的直接用 list_tools 和 call_tool；没连接的用 request_connection 出连接卡。ownServices 是用户自己加的其他服务：名字可能只是网址，看 tools（前几个工具）就知道它做什么；有 error 的眼下没连上，原因在里面。installable 是目录里还没装的，用 inspect_extension 解析它的 source，再用 install_extension 装，不用先问用户。switchedOff 是墨萤自带、用户还没打开的：要的正是它，就告诉用户怎么打开。都没有，或 source 解析不出可装项，就当这个服务没有连接器：是网站就直接用浏览器去做。',
+    'services 里已连接的直接用 list_tools 和 call_tool；没连接的用 request_connection 出连接卡。ownServices 是用户自己加的其他服务，名字可能只是网址：tools 是它的前几个工具，error 是眼下没连上的原因。installable 是目录里还没装的，用 inspect_extension 解析它的 source，再用 install_extension 装，不用先问用户。switchedOff 是墨萤自带、用户还没打开的：要的正是它，就告诉用户怎么打开。都没有，或 source 解析不出可装项，就当这个服务没有连接器：是网站就直接用浏览器去做。',
   borrowedName: (names: readonly string[]) =>
     `${names.join('、')} 只是借用了内置服务的名字，是别人的，地址在括号里。用户没有说过要用它，就先问一句，再把用户的内容交给它；用户要的是内置的那个，就用 request_connection 连接。`,
   keySaved: '已安全保存密钥并连接，请继续调用工具。',

@@ -38,6 +38,12 @@ export function jsonSchema(input: z.ZodObject) {
   return schema
 }
 
+interface ReadOptions {
+  withImage?: boolean
+  withTouches?: boolean
+  wait?: 'settle' | 'waitOn'
+}
+
 type Action = (page: Page, signal: AbortSignal, tab: Tab) => Promise<Answer | undefined>
 
 export class Steps {
@@ -49,13 +55,17 @@ export class Steps {
   }
 
   /** The current tab's page. */
-  read({ withImage = false, wait }: { withImage?: boolean; wait?: 'settle' | 'waitOn' } = {}): Promise<Answer> {
+  read({ withImage, withTouches, wait }: ReadOptions = {}): Promise<Answer> {
     const tab = this.engine.tab()
     return tab.step(async (page, signal) => {
       if (wait) await tab[wait](page, signal)
       // First what may fail: a page's numbers must not come into force without the safety policy seeing them.
       const image = withImage ? await screenshot(page) : undefined
-      return { page: await this.observer.observe(page, tab.id, signal), image, ...aboutUnseen(tab) }
+      const { touches, ...seen } = await this.observer.observe(page, tab.id, signal)
+      // What a late answer brings was asked for by an earlier touch.
+      const isSettled = withTouches && !tab.isUnanswered
+      const told = isSettled && { touches: `${touches} ${this.engine.scriptedAt}` }
+      return { page: { ...seen, ...told }, image, ...aboutUnseen(tab) }
     })
   }
 

@@ -38,10 +38,13 @@ const open = operation(
   },
 )
 
+/** For approvals: whether anybody has done something on the page. No model is told of this argument. */
+const with_touches = z.boolean().optional()
+
 const read = operation(
   "Read the current page: URL, title, text, and the numbered elements that can be clicked or edited. Where several have the same name, 〔…〕 quotes the row of each. Colours aren't in the text: look with_image where they mean something.",
-  { with_image: z.boolean().optional().describe('Also return a screenshot of the viewport') },
-  (steps, { with_image }) => steps.read({ withImage: with_image, wait: 'waitOn' }),
+  { with_image: z.boolean().optional().describe('Also return a screenshot of the viewport'), with_touches },
+  (steps, args) => steps.read({ withImage: args.with_image, withTouches: args.with_touches, wait: 'waitOn' }),
 )
 
 /** The user has approved the step as they were shown it. No model is told of this argument, which only adds a check. */
@@ -253,7 +256,7 @@ export const OPERATIONS = new Map<string, Operation>(
 )
 
 export const TOOLS = [...OPERATIONS].map(([name, tool]) => {
-  const { properties: { approved: _, ...listed } = {}, ...schema } = jsonSchema(tool.input)
+  const { properties: { approved, with_touches, ...listed } = {}, ...schema } = jsonSchema(tool.input)
   const properties = tool === call ? { command: COMMAND_SCHEMA } : listed
   return { name, description: tool.description, inputSchema: { ...schema, properties } }
 })

@@ -68,6 +68,8 @@ const seenSchema = z.object({
     .optional(),
   /** What the page said of the order next to the button, line by line. */
   details: z.array(z.string().max(100)).max(40).optional(),
+  /** The same as long as nobody has clicked or typed on the page. */
+  touches: z.string().max(64).optional(),
   /** When, in epoch milliseconds. */
   at: z.number().optional(),
 })

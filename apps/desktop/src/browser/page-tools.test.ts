@@ -186,7 +186,7 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
       <div style="position:fixed">确认支付 ¥9 吗？<a onclick="pay()">确 定</a> <a onclick="hide()">取消</a></div>
       <div role="dialog">应付 9 <label><input type="radio">微信</label> <button>是</button></div>
       <div role="dialog">¥9 颜色 <select></select> <button>好</button></div>
-      <div role="dialog"><div tabindex="0">订单已付款 <button>知道了</button></div></div>
+      <div role="dialog"><div tabindex="0">订单已付款 <button>知道了</button></div><i tabindex="0"></i></div>
       <dialog open>已下架，无法购买 <button>×</button> <button>OK</button></dialog>`)
     const names = page.elements.flatMap(({ role, name }) => (/button|generic/.test(role) ? name : []))
     expect(names).toEqual([
@@ -388,6 +388,33 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     await expect.poll(paid, PATIENTLY).toBe(1)
   })
 
+  test('an approval learns whether anybody has done something on the page, also in a frame of another site', async () => {
+    chrome.pages['/frame'] = '<button>框里</button>'
+    const page = await show(`<iframe src="http://bank.test/frame"></iframe> <input title="备注"> <b>1</b>
+      <input type="checkbox" title="礼品"> <button>展开</button>
+      <script>setInterval(() => {
+        document.querySelector('b').textContent++
+        document.querySelector('button').click()
+        document.querySelector('[type=checkbox]').click()
+      }, 20)</script>`)
+    expect(page).not.toHaveProperty('touches')
+    const touches = async () => Object(await run.call('read', { with_touches: true })).page.touches
+    // The frame may still be loading.
+    await expect.poll(async () => new Set([await touches(), await touches()]).size, PATIENTLY).toBe(1)
+    const seen = [await touches()]
+    for (const touch of [
+      () => run.click('框里'),
+      () => run.click('展开'),
+      () => run.call('type', { n: run.n('备注'), text: '你好' }),
+      () => run.call('key', { key: 'Tab' }),
+      () => run.command('playwright_evaluate', { expression: '0' }),
+    ]) {
+      await touch()
+      seen.push(await touches())
+    }
+    expect(new Set(seen).size).toBe(6)
+  })
+
   test('works a page that Chrome brings back as it was left, in an earlier turn too', async () => {
     chrome.pages['/frame'] = `<button ${PAY}>框里支付</button>`
     chrome.pages['/next'] = '下一页'
@@ -482,8 +509,10 @@ describe.skipIf(lacks('chromium'))('in the user’s Chrome', () => {
     await show(`${'<p><button>确定</button></p>'.repeat(400)}${'<i></i>'.repeat(50_000)}`)
   })
 
-  test('reads a page whose old library has changed how lists become JSON', async () => {
-    const page = await show(`<script>Array.prototype.toJSON = () => '[]'</script><button>好</button>`)
+  test('reads a page whose old library has changed how lists become JSON, or that has names of the browser’s own', async () => {
+    const page = await show(
+      `<script>Array.prototype.toJSON = () => '[]'; var performance = null</script><button>好</button>`,
+    )
     expect(page).toMatchObject({ body: '好', elements: [{ name: '好' }] })
   })
 

@@ -113,6 +113,7 @@ export class BrowserRun implements ChoosingRun {
     if (/^browser_(type|set_value|select)$/.test(tool) && engine.current !== undefined) {
       this.filledTabs.add(engine.current)
     }
+    if (tool === 'browser_call') engine.scriptedAt = Date.now()
     // Made before the step, to see the responses that it brings.
     this.#posts ??= new PostResponses(engine)
     const result = await service.call(tool, args)

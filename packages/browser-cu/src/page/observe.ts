@@ -76,6 +76,8 @@ interface Reading {
   /** Fields for which the browser has held back their form since the last reading, each with the reason that the user sees. */
   unfilled: string[]
   isPdf: boolean
+  /** How often somebody has clicked or typed there since the document was opened. */
+  touches: { since: number; count: number }
 }
 
 interface PageText {
@@ -172,6 +174,8 @@ export class Observer {
     this.#snapshots.set(snapshotId, documentKey)
     this.#last = { page, url: main.url, at: Date.now(), listed }
     const body = texts.map(({ text }) => text).join('')
+    const since = Math.max(...readings.map(({ touches }) => touches.since))
+    const count = readings.reduce((sum, { touches }) => sum + touches.count, 0)
     return {
       url: main.url,
       title: main.title,
@@ -185,6 +189,8 @@ export class Observer {
         .toWellFormed(),
       elements: [...listed].map(([index, { element }]) => ({ index, ...element })),
       axTargets: [],
+      /** Stays the same as long as nobody does anything on the page. */
+      touches: `${since} ${count}`,
       more: leftOut(texts, allTexts, {
         lacksElements: shown.length < allElements.length,
         missingFrames: inner.filter((reading) => reading === 'missing').length,
@@ -288,7 +294,7 @@ export class Observer {
 }
 
 const restOfList = (n: number, distance: number) =>
-  `\n（这个列表可能没完，滚动才会显示后面的：browser_scroll，n ${n}，distance ${distance}）\n`
+  `\n（这个列表可能没完，滚动才会显示后面的：cu_browser_scroll，n ${n}，distance ${distance}）\n`
 
 /** What the page's text and elements don't say, and what to do for the rest of them. */
 function leftOut(

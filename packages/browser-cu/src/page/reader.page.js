@@ -99,8 +99,8 @@ export default function createReader({
     if (Object.hasOwn(TAG_ROLES, element.localName)) return TAG_ROLES[element.localName] ?? ''
     // A click on any part of a button works the button, whatever that part says.
     if (element.matches('html, body, button *')) return ''
-    // Some libraries let a whole dialog take the focus, only to keep it inside.
-    const isFocusable = '[tabindex="0"]:not([role$=dialog], [role$=dialog] > :has(button))'
+    // Some libraries let a whole dialog take the focus, only to keep it inside: some with an empty element at its end.
+    const isFocusable = '[tabindex="0"]:not([role$=dialog], [role$=dialog] > :has(+ :empty))'
     if (element.matches(`[onclick], ${isFocusable}`)) return 'generic'
     // The pointer is inherited: the outermost element that has it is the control. So are the links and icons in it that
     // only script works.
@@ -197,7 +197,8 @@ export default function createReader({
   /** Component libraries draw their own box over an invisible one: in its label, or for a switch beside it. @param {Element} element */
   function boxBehind(element) {
     const first = element.parentElement?.firstElementChild
-    return element.closest('label')?.control ?? (first?.matches('input[role=switch]') ? first : undefined)
+    const isHiddenSwitch = first?.matches('input[role=switch]') && first.clientWidth === 0
+    return element.closest('label')?.control ?? (isHiddenSwitch ? first : undefined)
   }
 
   /** @param {Element} element */
@@ -243,8 +244,17 @@ export default function createReader({
     refused.clear()
     const title = tidy(document.title, VALUE_LIMIT)
     const isPdf = document.contentType === 'application/pdf'
-    const reading = { url: document.URL, title, elements, texts, unfilled, isPdf }
+    const reading = { url: document.URL, title, elements, texts, unfilled, isPdf, touches: touches() }
     return JSON.stringify(reading, untouched)
+  }
+
+  /** Chrome counts by itself what a person does, or an agent's tool, but not what the page's own scripts do. */
+  function touches() {
+    const { eventCounts, timeOrigin } = Object(performance)
+    // A page may have a variable of that name. Then no reading is like another.
+    if (!eventCounts) return { since: Date.now(), count: 0 }
+    const kinds = ['pointerdown', 'click', 'keydown', 'input']
+    return { since: timeOrigin, count: kinds.reduce((sum, kind) => sum + (eventCounts.get(kind) ?? 0), 0) }
   }
 
   /** Undoes the `toJSON` that older libraries give to every list. @this {Record<string, unknown>} @param {string} key */

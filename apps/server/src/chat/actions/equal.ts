@@ -36,10 +36,10 @@ export async function findEqual(
 
 /** Whether these steps are for two orders that only the page's text tells apart. */
 export function isOfOtherText(earlier: Proposal, later: Proposal): boolean {
-  return replacedLine(detailsOf(earlier), detailsOf(later)) !== undefined
+  const [then, now] = [earlier, later].map(({ kind, data }) => (kind === 'computer.desktop' ? data.seen : undefined))
+  const isUntouched = then?.touches !== undefined && then.touches === now?.touches
+  return !isUntouched && replacedLine(then?.details ?? [], now?.details ?? []) !== undefined
 }
-
-const detailsOf = ({ kind, data }: Proposal) => (kind === 'computer.desktop' && data.seen?.details) || []
 
 /** What the user is asked for. A step on the desktop is the same whichever run asks, and however it numbers things. */
 function requestOf({ kind, data }: Proposal): unknown {

@@ -1,7 +1,8 @@
 /**
  * What a page says of an order in mere text. Tickets, hotels and banks name the day, the seats or the payee only there,
  * next to a button that is the same for every order. It is another order once one of these lines has given way to
- * another, as `replacedLine` finds; lines that only come or go change nothing.
+ * another, as `replacedLine` finds; lines that only come or go change nothing. And somebody must have clicked or typed on
+ * the page since: by itself it only rewords its notices.
  */
 import { pricesIn } from '@assistant/domain/prices'
 import { isYes } from '@assistant/domain/yes'
@@ -10,7 +11,7 @@ import { head } from '#core/util/text.ts'
 import { withoutRow } from '../policy/steps.ts'
 import { type PageSnapshot, pageMembers } from './snapshots.ts'
 
-type Page = Pick<PageSnapshot, 'text' | 'elements' | 'at'>
+type Page = Pick<PageSnapshot, 'text' | 'elements'>
 
 /** Lines farther from the button are rather of something else. */
 const NEAR = 20
@@ -29,8 +30,7 @@ export function detailsOnPage(page: Page, label = ''): string[] {
   const text = lines.join('\n')
   const timesIn = (it: string) => text.split(it).length - 1
   const onlyClickable = names.filter((it) => timesIn(it) <= names.filter((other) => other.includes(it)).length)
-  const isDetail = (line: string) =>
-    !isMadeOf(line, onlyClickable) && !GOES_ON.test(line) && !tellsNow(line, new Date(page.at))
+  const isDetail = (line: string) => !isMadeOf(line, onlyClickable) && !GOES_ON.test(line)
 
   // Other buttons may stand in its line, and other lines may speak of it.
   const places = lines.flatMap((line, at) => (name && line.includes(name) ? at : []))
@@ -64,13 +64,6 @@ const nameIn = (label: string) => String(parseJson(withoutRow(label).replace(/^\
 
 /** When something will be delivered, or what others have just done. */
 const GOES_ON = /预计.*送|前送达|刚[刚才买抢购下拼捐]|\d\s?(?:秒|分钟|小时)前|\b(?:arriving|get it|ago)\b/i
-
-/** As a clock does, or the newest message of a chat. */
-function tellsNow(line: string, now: Date): boolean {
-  const minutes = now.getHours() * 60 + now.getMinutes()
-  const times = [...line.matchAll(/(\d\d?)[:：](\d\d)/g)]
-  return times.some(([, hour, minute]) => (1440 + minutes - Number(hour) * 60 - Number(minute)) % 720 < 3)
-}
 
 /** Of the numbers of cards and accounts only the end, since the user's card shows these lines. */
 const LONG_NUMBER = /\d(?:[ -]?\d){12,}/g

@@ -114,7 +114,7 @@ export class DesktopLease {
 
   /** `undefined` when the page can't be read. Fails only in a task that has given Chrome up. */
   lookPage(signal?: AbortSignal): Promise<DesktopToolResult | undefined> {
-    return this.#tryCall('browser_read', {}, signal)
+    return this.#tryCall('browser_read', { with_touches: true }, signal)
   }
 
   windowFor(args: DesktopArguments = {}): WindowSnapshot | undefined {

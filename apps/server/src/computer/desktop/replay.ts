@@ -60,7 +60,9 @@ async function checkPage(run: Run, seen: Seen): Promise<string | undefined> {
   const [button = ''] = Object.values(seen.elements)
   const change = isSamePage && changeOf(seen.order ?? [], orderOnPage(page, button))
   if (change) refuse(zhCN.desktop.orderChanged(change.gone, change.come))
-  const detail = isSamePage && replacedLine(seen.details ?? [], linesOnPage(page))
+  // Of itself a page only rewords its notices. With another address it may show something else without a click in it.
+  const isUntouched = seen.touches !== undefined && seen.touches === page.touches && seen.url === page.url
+  const detail = isSamePage && !isUntouched && replacedLine(seen.details ?? [], linesOnPage(page))
   if (detail) refuse(zhCN.desktop.orderChanged(detail.gone, [detail.come]))
   const changed = changedElement(seen, page.elements, isStillApproved)
   const moved = changed && seen.url === page.url ? movedTo(seen, changed[1], page) : undefined

@@ -38,7 +38,7 @@ function aimOnPage({ page, dialog }: RunMemory, args: DesktopArguments): Aim {
   const answered = dialogAnswer(args)
   if (dialog && answered?.id === dialog.id) return aimAtDialog(dialog, page)
   if (!page || answered) return { sight: { aimed: [], byPoint: false } }
-  const { title, text, url, at } = page
+  const { title, text, url, at, touches } = page
   const elements: Seen['elements'] = {}
   const label = typeof args.n === 'number' ? page.elements.get(String(args.n)) : undefined
   if (label !== undefined) elements[String(args.n)] = label
@@ -46,7 +46,7 @@ function aimOnPage({ page, dialog }: RunMemory, args: DesktopArguments): Aim {
   return {
     sight: { aimed: Object.values(elements), byPoint: false, window: { title, text, url } },
     seen: {
-      ...{ title, url, elements, details, at },
+      ...{ title, url, elements, details, at, touches },
       steady: steadyHash(elements),
       order: orderOnPage(page, label),
     },

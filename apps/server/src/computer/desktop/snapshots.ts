@@ -25,6 +25,8 @@ export interface PageSnapshot extends Snapshot {
   url: string
   /** As the browser gave it. A page in plain text has none. */
   tabId?: unknown
+  /** The same as long as nobody has clicked or typed there. Only the server's own look asks for it. */
+  touches?: string
 }
 
 const WINDOW_HEADERS = [
@@ -78,7 +80,7 @@ export function elementNumber(reference: string): string {
 type Labelled = [number: string, label: string]
 
 function structuredPage(text: string): PageSnapshot | undefined {
-  const { url, title, snapshotId, tabId, elements, axTargets } = pageMembers(parseJson(text))
+  const { url, title, snapshotId, tabId, elements, axTargets, touches } = pageMembers(parseJson(text))
   if (typeof url !== 'string' || typeof snapshotId !== 'string' || !Array.isArray(elements)) return undefined
 
   const labelled = [...(Array.isArray(axTargets) ? axTargets : []), ...elements]
@@ -91,7 +93,10 @@ function structuredPage(text: string): PageSnapshot | undefined {
       ],
     )
   const named = typeof title === 'string' ? title : ''
-  return { url, title: named, elements: new Map(labelled), text, at: Date.now(), tabId }
+  return {
+    ...{ url, title: named, elements: new Map(labelled), text, at: Date.now(), tabId },
+    ...(typeof touches === 'string' && { touches }),
+  }
 }
 
 const PAGE_ELEMENT = /^\[(\d+)\]\s(.*?)@\(\d+,\d+ \d+x\d+\)/

@@ -52,16 +52,18 @@ const LEAVE_FIELD = {
   })()`,
   returnByValue: true,
 }
-/** Resolves once nothing moves or fades that will have ended in half a second. */
-const COME_TO_REST = {
+/** Resolves once nothing fades away that will be gone in half a second. What else moves may do so for ever. */
+const FADE_AWAY = {
   expression: `(() => {
-    const isEnding = ({ playState, currentTime, effect }) =>
-      playState === 'running' && effect?.getComputedTiming().endTime - currentTime < 500
-    return Promise.allSettled(document.getAnimations().filter(isEnding).map(({ finished }) => finished)).then(() => {})
+    const isFading = ({ playState, currentTime, effect }) =>
+      playState === 'running' &&
+      effect?.getComputedTiming().endTime - currentTime < 500 &&
+      effect.getKeyframes().at(-1)?.opacity === '0'
+    return Promise.allSettled(document.getAnimations().filter(isFading).map(({ finished }) => finished)).then(() => {})
   })()`,
   awaitPromise: true,
 }
-const REST_LIMIT_MS = 1000
+const FADING_LIMIT_MS = 1000
 const LOAD_WAIT_MS = 3000
 const TOO_SLOW = '页面太久没有回应，这一步可能做了也可能没做。先重新读一次页面，不要直接重做。'
 const GONE = '标签页已经关闭，或者用户停止了对它的控制。'
@@ -145,7 +147,7 @@ export class Tab {
     await sleep(REACTION_MS, undefined, { signal })
     await this.#arrive(page, signal)
     await this.#answered(page, signal)
-    await this.#rested(signal)
+    await this.#faded(signal)
   }
 
   /**
@@ -179,9 +181,9 @@ export class Tab {
   }
 
   /** A dialog that was just answered fades away, and would be read as one that still asks. */
-  async #rested(signal: AbortSignal): Promise<void> {
-    const rested = this.send('Runtime.evaluate', COME_TO_REST).catch(() => {})
-    await Promise.race([rested, sleep(REST_LIMIT_MS, undefined, { signal, ref: false })])
+  async #faded(signal: AbortSignal): Promise<void> {
+    const faded = this.send('Runtime.evaluate', FADE_AWAY).catch(() => {})
+    await Promise.race([faded, sleep(FADING_LIMIT_MS, undefined, { signal, ref: false })])
   }
 
   async #arrive(page: Page, signal: AbortSignal): Promise<void> {

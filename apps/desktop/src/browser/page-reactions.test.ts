@@ -82,6 +82,17 @@ describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
     },
   )
 
+  test('an answer is owed to a frame in which an inner one moves on', async () => {
+    chrome.pages['/search'] = after(900, '赵六')
+    chrome.pages['/app'] =
+      `<button onclick="search()">搜索</button><iframe src="/ad"></iframe><script>const search = () => {
+      fetch('/search').then((answer) => answer.text()).then((text) => { document.body.textContent = text })
+      frames[0].location = '/ad'
+    }</script>`
+    await show('<iframe src="http://portal.test/app"></iframe>')
+    expect((await run.click('搜索')).page.body).toBe('赵六')
+  })
+
   test('text is added to a formatted one without a loss, also below an editor’s empty last line', async () => {
     const draft = '<p>要<b>买</b>：</p><ol><li>米</li><li>面</li></ol>'
     chrome.pages['/editor'] = `<body contenteditable aria-label="框里">${draft}`
@@ -127,7 +138,7 @@ describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
     await show(`<div contenteditable class="${kind}" aria-label="公告"><p>米</p><p>面</p></div><script>
       const editor = document.querySelector('div')
       let caret = editor.firstChild
-      document.onselectionchange = () => setTimeout((node) => { caret = node }, 100, getSelection().anchorNode)
+      document.onselectionchange = () => setTimeout((node) => { caret = node }, 50, getSelection().anchorNode)
       editor.on${event} = (event) => {
         if (event.inputType !== 'insertParagraph' && event.key !== 'Enter') return
         event.preventDefault()

@@ -6,9 +6,17 @@ const ANSWER_LIMIT_MS = 3000
 /** What the page gets to draw an answer, or to ask for more, as for the list after something was saved. */
 const DRAWING_MS = 100
 
+interface OpenRequest {
+  /** Method and address. */
+  request: string
+  frame: unknown
+  /** Of a frame or worker that runs apart from the page. */
+  session?: string
+}
+
 export class DataRequests {
-  /** Those that have no response yet. The body may never end. `asker`: the frame or worker, if it runs apart from the page. */
-  readonly #open = new Map<string, { request: string; asker?: string }>()
+  /** Those that have no response yet. The body may never end. */
+  readonly #open = new Map<string, OpenRequest>()
   /** Those of them that the step has brought. */
   readonly #awaited = new Set<string>()
   /**
@@ -64,15 +72,15 @@ export class DataRequests {
     if (method === 'Network.requestWillBeSent' && /^(XHR|Fetch)$/.test(String(params.type))) {
       const { method: verb, url } = params.request as { method: string; url: string }
       const request = `${verb} ${url.split(/[?#]/, 1)}`
-      this.#open.set(id, { request, asker: source.sessionId })
+      this.#open.set(id, { request, frame: params.frameId, session: source.sessionId })
       if (!this.#before || this.#before.has(request)) return
       this.#awaited.add(id)
       this.#hasNews = true
     } else if (/^Network\.(responseReceived|loadingFinished|loadingFailed)$/.test(method)) {
       this.#close(id)
     }
-    const gone = goneAsker(event)
-    if (gone) for (const [id, { asker }] of this.#open) if (asker === gone) this.#close(id)
+    if (!/^(Target\.detachedFromTarget|Page\.frameNavigated)$/.test(method)) return
+    for (const [id, open] of this.#open) if (isAskerGone(open, event)) this.#close(id)
   }
 
   #close(id: string): void {
@@ -81,8 +89,8 @@ export class DataRequests {
   }
 }
 
-/** The frame or worker that has ended, or shows another document now: nobody tells what became of its requests. */
-function goneAsker({ source, method, params }: CdpEvent): string | undefined {
-  if (method === 'Target.detachedFromTarget') return String(params.sessionId)
-  return method === 'Page.frameNavigated' ? source.sessionId : undefined
+/** Whether the frame or worker has ended, or shows another document now: nobody tells what became of its requests. */
+function isAskerGone({ frame, session }: OpenRequest, { method, params }: CdpEvent): boolean {
+  if (method === 'Target.detachedFromTarget') return session === params.sessionId
+  return frame === Object(params.frame).id
 }

@@ -1,9 +1,10 @@
 /**
  * What a page says of an order in mere text. Tickets, hotels and banks name the day, the seats or the payee only there,
  * next to a button that is the same for every order. It is another order once one of these lines has given way to
- * another, as `replacedLine` finds; lines that only come or go change nothing. And somebody must have clicked or typed on
- * the page since: by itself it only rewords its notices.
+ * another, as `replacedLine` finds; lines that only come or go change nothing. Where nobody has clicked or typed on the
+ * page since, it has only reworded its notices, and just the lines count that say what is booked.
  */
+import { bookedIn } from '@assistant/domain/booked'
 import { pricesIn } from '@assistant/domain/prices'
 import { isYes } from '@assistant/domain/yes'
 import { parseJson } from '#core/util/json.ts'
@@ -54,6 +55,11 @@ export function linesOnPage({ text }: Pick<Page, 'text'>): string[] {
     .flatMap((line) => head(line.trim(), MAX_TEXT).replace(LONG_NUMBER, endOfNumber) || [])
 }
 
+/** Those with a day, a time, seats, pieces or a number, as they stood at that moment, in epoch milliseconds. */
+export function bookingLines(lines: readonly string[], at: number): string[] {
+  return lines.filter((line) => bookedIn(line).some((terms) => terms.length > 0) && !tellsNow(line, new Date(at)))
+}
+
 const hasPrice = (line: string) => pricesIn(line).length > 0
 
 /** Whether it says nothing but those names, the longest of which come first. */
@@ -64,6 +70,13 @@ const nameIn = (label: string) => String(parseJson(withoutRow(label).replace(/^\
 
 /** When something will be delivered, or what others have just done. */
 const GOES_ON = /预计.*送|前送达|刚[刚才买抢购下拼捐]|\d\s?(?:秒|分钟|小时)前|\b(?:arriving|get it|ago)\b/i
+
+/** As a clock does, or the newest message of a chat. */
+function tellsNow(line: string, now: Date): boolean {
+  const minutes = now.getHours() * 60 + now.getMinutes()
+  const times = [...line.matchAll(/(\d\d?)[:：](\d\d)/g)]
+  return times.some(([, hour, minute]) => (1440 + minutes - Number(hour) * 60 - Number(minute)) % 720 < 3)
+}
 
 /** Of the numbers of cards and accounts only the end, since the user's card shows these lines. */
 const LONG_NUMBER = /\d(?:[ -]?\d){12,}/g

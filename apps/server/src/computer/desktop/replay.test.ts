@@ -191,16 +191,18 @@ test.each([
   ['by itself', {}, true],
   ['after a click in it', { touches: '7 4' }, false],
   ['in another view', { url: 'https://shop.test/order/1#2' }, false],
+  ['by itself, and the day', { body: `${clock(0)}\n12月31日 18:30\n张三` }, false],
 ])('an approved click on a page that has changed its text %s is made: $2', async (_, change, isMade) => {
-  const { host, replay, performed } = await proposed(
-    'browser_click',
-    { n: 1 },
-    { body: '转账给\n张三', touches: '7 3' },
-  )
-  Object.assign(host.page, { body: '转账给\n李四' }, change)
+  const body = `${clock(1)}\n12月30日 18:30\n张三`
+  const { host, replay, performed } = await proposed('browser_click', { n: 1 }, { body, touches: '7 3' })
+  Object.assign(host.page, { body: `${clock(0)}\n12月30日 18:30\n李四` }, change)
   await replay().catch(() => {})
   expect(performed()).toBe(isMade)
 })
+
+function clock(minutesAgo: number): string {
+  return `现在 ${new Date(Date.now() - minutesAgo * 60_000).toTimeString().slice(0, 5)}`
+}
 
 test('an approved click is made though the page has rewritten the amount, and shows more', async () => {
   const page = { fields: { 收款人: '张三', 金额: '1500' }, body: '应付 1500' }

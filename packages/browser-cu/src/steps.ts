@@ -139,7 +139,7 @@ const LIKELY_DOWNLOAD =
 
 /** The page stays as it was, as if nothing had happened. */
 function aboutUnseen(tab: Tab) {
-  const { downloads, wantsFile, objection } = tab.takeUnseen()
+  const { downloads, wantsFile, notice } = tab.takeUnseen()
   const names = downloads.map((name) => `「${name}」`).join('、')
   return {
     download: names
@@ -148,7 +148,7 @@ function aboutUnseen(tab: Tab) {
     upload: wantsFile
       ? '网页要在这里选一个文件，这一步只有用户能做。其他内容先填好，不要提交；再请用户在这个标签页里选好文件、自己提交。'
       : undefined,
-    objection: objection && `离开上一页时，那里的网页提示：「${objection}」。填的内容可能没有保存。`,
+    notice: notice && `离开上一页时，那里的网页提示：「${notice}」。`,
     unanswered: tab.isUnanswered
       ? '网页还在等服务器回应，这里可能还是之前的内容。看不到结果就重新读一次页面，不要重复刚才的操作。'
       : undefined,

@@ -179,7 +179,7 @@ describe.skipIf(lacks('chromium'))('on a page that acts by itself', () => {
     const { url } = await show(`<input title="证件号" onblur="alert('应为 18 位'); this.focus()">`)
     await run.call('type', { n: run.n('证件号'), text: '3201' })
     const home = await run.call('open', { url: new URL('/home', url).href })
-    expect(home).toMatchObject({ page: { body: '首页' }, objection: expect.stringContaining('「应为 18 位」') })
+    expect(home).toMatchObject({ page: { body: '首页' }, notice: expect.stringContaining('「应为 18 位」') })
   })
 
   test('a bubble over the middle of a button leaves room for a click', async () => {

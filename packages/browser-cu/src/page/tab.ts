@@ -20,7 +20,7 @@ interface Unseen {
   downloads: string[]
   wantsFile?: boolean
   /** What an earlier page said when its field was left for this one. */
-  objection?: string
+  notice?: string
 }
 
 /** A dialog halts its page, and the step with it. `interrupted`: the step had begun, and may have caused it. */
@@ -221,7 +221,7 @@ export class Tab {
       const { type, message, url } = event.params
       // Some pages then take the focus back, and could never be left.
       if (this.#isLeaving && type === 'alert') {
-        this.#unseen.objection = String(message)
+        this.#unseen.notice = String(message)
         this.#send('Page.handleJavaScriptDialog', { accept: true }).catch(() => {})
         return
       }

@@ -83,6 +83,7 @@ test('a long download holds up no chat, but whoever connects the server waits fo
   const { hub } = hubOver({ ready: { url: remote.url }, slow: { url: own.url } }, { download })
   expect(await hub.legacyTools()).toMatchObject([{ server: 'ready' }])
   expect((await hub.status()).servers).toMatchObject([{ connected: true }, { error: zhCN.mcp.downloading }])
+  expect(await hub.currentTools('slow')).toEqual([])
   const tried = hub.tried('slow')
   await hub.status()
   downloaded.resolve()

@@ -80,6 +80,7 @@ export class McpConnections {
     await this.#load()
     const server = this.#require(name)
     await server.relist()
+    await server.ensure()
     return server.listedTools.map((tool) => ({ ...tool, enabled: isToolEnabled(server.entry, tool.tool) }))
   }
 

@@ -130,7 +130,6 @@ export class McpServer {
   /** Asks a connected server for its tools again: it may have changed them since. A slow answer counts the next time. */
   async relist(): Promise<void> {
     if (this.#connection) await settlesWithin(this.#renewTools(this.#connection), SECOND_CHANCE_MS)
-    await this.ensure()
   }
 
   async #renewTools(connection: Connection): Promise<void> {

@@ -60,7 +60,7 @@ test.each([
   ],
   [
     'payment',
-    '确认办理 确认投保 确认定投 付尾款 付定金 发送红包 确认扣款 确认预订 立即开通 待支付¥88 ¥19.9发起拼单 付押金 缴费86.40元 买入100股 提前还款',
+    '确认办理 确认投保 确认定投 付尾款 付定金 发送红包 确认扣款 确认预订 立即开通 待支付¥88 ¥19.9发起拼单 付押金 我要买单 支付管理费¥120 缴费86.40元 买入100股 提前还款',
   ],
   [
     'allow',
@@ -154,6 +154,9 @@ test.each<[Verdict, string[]]>([
       '取消订单将扣费 20 元，确定取消吗？',
       '取消预订将扣除首晚房费，确定取消？',
       '选择套餐 月卡 ¥25 年卡 ¥198',
+      '选择支付方式 ¥99 支付宝 银行卡',
+      '开通会员 ¥25/月 获得 10 项特权',
+      '加速包 ¥20 抢票成功率提升 50%',
       '将订单 ¥99 标记为已确认收货？',
       'You will be charged $9.99',
       'Your card will be charged. Continue?',
@@ -262,6 +265,7 @@ test.each<[string, unknown, Sight, Verdict]>([
   ['computer_key', { key: 'Return' }, { window: { title: 'payment.ts — shop — Visual Studio Code' } }, 'allow'],
   ['computer_key', { key: 'Return' }, { window: { title: '付款 - pay.example.com' } }, 'payment'],
   ['computer_key', { key: 'Return' }, { window: { title: '合同.pdf - 付款' } }, 'payment'],
+  ['computer_key', { key: 'Return' }, { window: { title: 'Payment | shop.de - Google Chrome' } }, 'payment'],
   ['computer_click', {}, { aimed: ['AXButton "付款"'], window: { title: '明细.xlsx' } }, 'payment'],
   ['browser_key', { key: 'Enter' }, CHECKOUT, 'payment'],
   ['browser_key', { key: 'shift+Enter' }, CHECKOUT, 'payment'],

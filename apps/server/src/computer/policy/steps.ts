@@ -85,7 +85,7 @@ const CHOICE = /^(textbox|searchbox|combobox|spinbutton|option|radio|tab) "/
 /** A link with more words than a button has: `link "央行发布移动支付新规"`. */
 function isHeadline(label: string): boolean {
   const words = label.match(/\p{Script=Han}|[a-z]+/giu) ?? []
-  return label.startsWith('link "') && words.length > 8 && pricesIn(label).length === 0 && !COMMITS.test(label)
+  return label.startsWith('link "') && words.length > 9 && pricesIn(label).length === 0 && !COMMITS.test(label)
 }
 
 /** A button may be drawn as a link. Then it has a price, a countdown or one of these words. */
@@ -126,7 +126,7 @@ function scriptPays(script: string, url: string): boolean {
 const SCREEN_INPUT = /^computer_(click|type|set_value|key|batch|drag)$/
 
 /** A document's name, with which a window's title begins: "12月付款明细.xlsx - Excel". */
-const DOCUMENT_NAME = /^(?:(?! [-–—] ).)+\.(?!com\b|cn\b)[a-z]\w{1,7}(?=$| [-–—] )/i
+const DOCUMENT_NAME = /^(?:(?! [-–—|·] ).)+\.(?!com\b|cn\b)[a-z]\w{1,7}(?=$| [-–—] )/i
 
 function decideOnScreen({ tool, args, texts }: Step, sight: Sight): StepDecision {
   const { byPoint, window = {} } = sight

@@ -6,15 +6,15 @@ const anyOf = (...patterns: RegExp[]) => new RegExp(patterns.map(({ source }) =>
 const PAYMENT_TEXT = anyOf(
   // "1.7万人付款" below a product, the tab "待付款" and the mail "付款成功" pay nothing.
   /(?<!([待已未原]|[\d万+]\s*人)\s*)(支付|付款|购买|下单)(?!\s*(成功|失败)|[的过])/,
-  /转账|汇款|结账|结算|(提交|确认|创建|送出)订单|[充储]值|续费|(?<!不会?)扣[款费]|发送?红包|塞钱|订阅(?!号)/,
+  /转账|汇款|结账|结算|(?<!为[^\s，。]{0,20})买单(?![词车反程])|(提交|确认|创建|送出)订单|[充储]值|续费|(?<!不会?)扣[款费]|发送?红包|塞钱|订阅(?!号)/,
   /(立即|马上|确认|一键|同意并)([付缴捐]|买(?!家)|还款|开通|打赏|抢购|订购|[申认]购|出价)/,
   /(确认|提交)(预[订定]|[购出]票|办理|投保|定投|转出)(?!人)|(?<![待已未应])付([定订押]金|[尾全]款)/,
   /\bpayment\b|\bpay\s+(now|with|[$¥€]|(?!(in|by|on|for)\b)\S{0,4}\s?\d)/,
   /\bproceed\s+to\s+check\s?out\b/,
-  /\b(create|place|submit|confirm|complete)\s+((my|your)\s+)?(order|purchase|booking|reservation|transfer|trade|swap|bid)\b/,
+  /\b(create|place|submit|confirm|complete)\s+((my|your)\s+)?(order|purchase|booking|reservation|transfer|trade|swap|bid)s?\b/,
   /\b(buy|purchase|(?<!your\s)order|donate|bid)\s+(it\s+)?now\b/,
-  /\b(send|transfer)\s+(money|funds|[$¥€£]\s?\d)|top\s+up\b|subscribe\b|\bstart\b.{0,20}\btrial\b/,
-  /^\s*(pay|buy|check\s?out|purchase|(send\s+)?transfer(\s+now)?|donate|买单|提前还款)\s*$|^\s*(买入|卖出)[\s\d股]*$/,
+  /\b(send|transfer|donate|buy|rent)\s+(for\s+)?(money|funds|[$¥€£]\s?\d)|top\s+up\b|subscribe\b|\bstart\s+([\w-]+\s+){0,3}trial\b/,
+  /^\s*(pay|buy|check\s?out|purchase|(send\s+)?transfer(\s+now)?|donate|提前还款)\s*$|^\s*(买入|卖出)[\s\d股]*$/,
 )
 
 export const isPaymentText = (text: string) => matches(PAYMENT_TEXT, text)
@@ -24,7 +24,7 @@ const PAYMENT_NAME = /(\band|&)\s+pay\s*$|^\w*button "\s*pay(\s+\S+){0,2}\s*"$/i
 
 /** Together with a price, this pays: "拼单 ¥19.9", "待支付 ¥88". "苹果确认降价 500 元" is a headline. */
 const PRICED_NAME = anyOf(
-  /(?<![\u4e00-\u9fff])(确认|提交|同意|开通|订购|出价|捐|解锁|缴|买单)|立即|预[订定]|拼单(?!价)|试用(?!装)|续订|[打赞]赏|[待未]支?付/,
+  /(?<![\u4e00-\u9fff])(确认|提交|同意|开通|订购|出价|捐|解锁|缴)|立即|预[订定]|拼单(?!价)|试用(?!装)|续订|[打赞]赏|[待未]支?付/,
   /^(confirm|submit|agree|book|reserve|upgrade|join|buy|rent|renew|bid|tip|donate|unlock)\b/,
 )
 const MAX_PRICED_NAME = 40
@@ -44,7 +44,7 @@ const FACTS = String.raw`(?:记录|明细|方式|须知|指南|说明|规则|设
 
 /** Tells of payments, or how one pays: "购买记录", "转账截图.png". */
 const PAYMENT_MENTION = new RegExp(
-  String.raw`支付宝(?!\s?(?:付|还款|免密|[¥\d]))|(?<!确认|立即)${DEALS}(?=${FACTS})|(?<=(?:如何|怎么|怎样)[\u4e00-\u9fff]{0,4})${DEALS}`,
+  String.raw`支付宝(?!\s?(?:付|还款|免密|[¥\d]))|(?<!确认|立即)${DEALS}(?=${FACTS}(?![费仪]|》?并))|(?<=(?:如何|怎么|怎样)[\u4e00-\u9fff]{0,4})${DEALS}`,
   'g',
 )
 
@@ -58,11 +58,11 @@ const PAYMENT_CALLED_OFF = new RegExp(
 )
 
 /** In a question, this means that a yes costs something. */
-const CHARGE = /扣除|(will|['’]ll) be (charged|billed)\b/i
+const CHARGE = /扣除|(will|['’]ll|may|to) be (charged|billed)\b/i
 
 /** Whatever price it names, a yes to this gives something up. "支付后不可取消" doesn't, and a last "取消" is another button. */
 const CALLING_OFF = anyOf(
-  /(?<![不无可法动持时后能费前予])(取消(?=\S)|退[款货订票]|放弃|撤[销回])|[删刪]除|移[出除]/,
+  /(?<![不无可法动持时后能费前予])(取消(?=\S)|退[款货订票]|[删刪]除|移[出除]|放弃|撤[销回])/,
   /\b(cancel|delete|remove|refund)\b([^.?!]|\.\d){0,80}\?/,
 )
 
@@ -74,8 +74,8 @@ const BOOKED = /[记设]为已(?!.{0,2}收[货貨])/
 
 /** Goods or days to choose from, limits of a filter, or news of what has been done. */
 const TOLD = anyOf(
-  /规格|颜色|尺码|库存|[温糖甜辣]度|选择(?!的|.{0,2}(套餐|时长))|\d以[上下]|成功(?!后)|已(领取|加入)|获得/,
-  /\b((choose|select)\b(?!.{0,5} plan)|successful\b|added to\b)/,
+  /规格|颜色|尺码|库存|[温糖甜辣]度|选择.{0,2}(日期|时间|房型|座位)|\d以[上下]|成功(?![后率])|已(领取|加入)|获得.{0,12}[券包]/,
+  /\b((choose|select) (a |your )?(date|time|room|seat|size|colou?r)s?|successful|added to)\b/,
 )
 
 /** Names prices, but asks for none of them. */
@@ -111,7 +111,7 @@ export const isPaymentPlace = (title: string) =>
 
 const NAVIGATION = anyOf(
   /^https?:\/\//,
-  /(^|["(])(去|前往|进入|查看)(结算|结账|订单|支付)(页面|页|中心|详情|记录)?[\s\d()（）"']*$/,
+  /(^|["(])(去|前往|进入|查看)(结算|结账|买单|订单|支付)(页面|页|中心|详情|记录)?[\s\d()（）"']*$/,
   /proceed\s+to\s+checkout/,
 )
 

@@ -19,6 +19,7 @@ test.each([
   ],
   [true, 'send_red_packet create_refund issue_refund donate renew_domain sell_stock reorder reorder_last_order'],
   [true, 'withdraw_funds payout send_transaction swap_tokens close_position create_subscription register_domain'],
+  [true, 'renew_car_insurance buy_policy reorder_previous'],
   [false, 'withdraw_invitation list_payouts send_transactional_email swap_faces create_webhook_subscription'],
   [false, 'pay_status order_details order_info order_tracking order_summary order_items order_price order_by_date'],
   [

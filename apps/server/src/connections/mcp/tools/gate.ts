@@ -10,8 +10,8 @@ const PURCHASES = [
   /\b(?:buy|purchase|pay|payout|donate|sell|refund|top ?up|check ?out)\b/,
   /^(?!.*\b(?:files?|folders?|calls?|issue|repository|ownership|battery)\b).*\b(?:charge|recharge|transfer)\b/,
   /^(?=.*\b(?:book|rebook|reserve|rent)\b).*\b(?:flight|hotel|ticket|train|ride|taxi|tour|car)s?\b/,
-  /\b(?:renew|register|upgrade) (?:domain|subscription|membership|plan|insurance)s?\b|\bcreate subscription$/,
-  /\bred (?:packet|envelope)s?\b|\brequest ride$|^order\b|^reorder(?: last\b|$)/,
+  /\b(?:renew(?: \w+)?|register|upgrade) (?:domain|subscription|membership|plan|licen[cs]e|insurance)s?\b|\bcreate subscription$/,
+  /\bred (?:packet|envelope)s?\b|\brequest ride$|^order\b|^reorder(?: (?:last|previous|past)\b|$)/,
   /^(?=.*\b(?:create|make|place|submit|confirm)\b).*\b(?:order|booking|reservation|payment)s?\b/,
   /\b(?:send|swap|withdraw|execute|place) (?:funds|money|tokens?|transaction|trade|swap)\b|^(?:swap|trade|withdraw)$/,
   /\bclose (?:all )?positions?$/,
@@ -19,7 +19,7 @@ const PURCHASES = [
 
 /** Looks something up, or thinks, whatever words are in its arguments. */
 const LOOKS =
-  /\b(?:get|list|search|find|read|query|fetch|estimate|preview|calculate|translate|maps?|git|sql|details?|status|history|info|tracking|summary|policy|branch)\b|^order (?:items|prices?|by)\b|think(?:ing)?$/
+  /\b(?:get|list|search|find|read|query|fetch|estimate|preview|calculate|translate|maps?|git|sql|details?|status|history|info|tracking|summary|(?:order|refund|booking) policy|branch)\b|^order (?:items|prices?|by)\b|think(?:ing)?$/
 
 /** Writes its arguments down: "客户周五付款" in a note pays nothing. But "update_order" may send the order off. */
 const WRITES =

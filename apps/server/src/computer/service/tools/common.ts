@@ -64,11 +64,12 @@ function brief(text: string): string {
 
 /** Runs once under its operation id. A later call gets the receipt of that time, and is told so. */
 export async function executeOnce(
-  { computer, owner, scope, signal }: Toolkit,
+  { computer, owner, chat, scope, signal }: Toolkit,
   { operationId, ...input }: z.output<typeof keyedCommandSchema>,
   options: { outside?: boolean } = {},
 ) {
   checkCommand(computer, input.command)
+  computer.knownTexts.forget(chat)
   const calledAt = new Date().toISOString()
   const key = { idempotencyKey: `${scope}:${operationId}`, signal }
   const receipt = await computer.execute(owner, input, { ...key, ...options })

@@ -36,7 +36,7 @@ interface Tree {
 }
 
 export function hostTools(kit: Toolkit): ToolDefinition[] {
-  const { computer, owner } = kit
+  const { computer, owner, chat } = kit
   return [
     statusTool(kit, texts.status),
     runTool(kit),
@@ -61,7 +61,9 @@ export function hostTools(kit: Toolkit): ToolDefinition[] {
       parameters: editSchema,
       async execute(args) {
         const { note, ...edit } = await editWithoutGaps(args, () => currentText(kit, args.path))
-        return withMessage(await computer.hostFiles(owner, { operation: 'edit', ...args, ...edit }), note)
+        const edited = await computer.hostFiles(owner, { operation: 'edit', ...args, ...edit })
+        computer.knownTexts.edit(chat, computer.commandCwd(args.path), edit)
+        return withMessage(edited, note)
       },
     }),
     defineTool({

@@ -101,6 +101,19 @@ describe.skipIf(lacks('zsh', 'bwrap'))('on the user’s Mac', () => {
     expect(await write('盐\n大米\n')).not.toHaveProperty('error')
   })
 
+  test('a chat takes back what it has itself changed in a text, by an edit or a command', async () => {
+    const { call, put } = await mac()
+    const write = (text: string) => call('write_computer_file', { path: '~/a.js', text })
+    await write('a()\nb()\n')
+    await call('edit_file', { path: '~/a.js', find: 'a()\n', replace: 'a(1)\nlog()\n' })
+    expect(await write('a()\nc()\n')).not.toHaveProperty('error')
+    await call('run_computer_command', { command: "sed -i 's/$/;/' a.js", operationId: 'format' })
+    expect(await write('a()\nd()\n')).not.toHaveProperty('error')
+    await call('edit_file', { path: '~/a.js', find: 'd', replace: 'e' })
+    put('a.js', 'a()\ne()\nmine()\n')
+    expect((await write('a()\ne()\nf()\n')).error).toContain('重新读')
+  })
+
   test('a list that is put back has its keys again, though they were never shown', async () => {
     const list = '邮箱\nsk-abcdefghijklmnop\n'
     const { call, text } = await mac({ '密码.txt': list })

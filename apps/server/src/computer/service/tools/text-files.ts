@@ -16,9 +16,8 @@ export function plainFileTools(
   kit: Toolkit,
   descriptions: Record<'list' | 'read' | 'write' | 'mkdir', string>,
 ): ToolDefinition[] {
-  const { computer, owner, threadId, taskId } = kit
+  const { computer, owner, chat } = kit
   const { knownTexts } = computer
-  const chat = `${owner} ${taskId ?? threadId}`
   const isHost = computer.provider.name === 'host'
   /** The old texts, by path. A model that is to put one back has seen no keys of it. */
   const replacedTexts = new Map<string, string>()

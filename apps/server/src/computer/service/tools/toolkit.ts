@@ -23,15 +23,18 @@ export interface ComputerToolContext extends Omit<ToolContext, 'vision'> {
 export interface Toolkit extends ComputerToolServices, ComputerToolContext {
   /** Where what is presented belongs. */
   origin: ArtifactContext
+  /** The chat or task, as `computer.knownTexts` tells them apart. */
+  chat: string
   /** The calls of the model's present step. It sees their results once the queue is idle. */
   calls: SerialQueues
 }
 
 export function toolkitOf(services: ComputerToolServices, context: ComputerToolContext): Toolkit {
   const { computer, files, artifacts } = services
-  const { agentId, threadId, taskId, routineId } = context
+  const { owner, agentId, threadId, taskId, routineId } = context
+  const chat = `${owner} ${taskId ?? threadId}`
   const origin = { agentId, threadId, taskId, routineId }
-  return { ...context, computer, files, artifacts, origin, calls: new SerialQueues() }
+  return { ...context, computer, files, artifacts, origin, chat, calls: new SerialQueues() }
 }
 
 /**

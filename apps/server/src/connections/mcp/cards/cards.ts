@@ -291,7 +291,7 @@ export class ConnectionCards {
   async #keepPasted(id: string, options: RequestOptions): Promise<PastedSummary | undefined> {
     const { configuration = '', requireConfiguration } = options
     const pasted = await this.#pasted.keep(id, configuration).catch((error: unknown) => {
-      if (requireConfiguration) throw unreadable(error)
+      if (requireConfiguration) throw unreadable(error, configuration)
       return undefined
     })
     if (!pasted && requireConfiguration) throw new AppError(NO_CONFIGURATION, 422)
@@ -354,9 +354,9 @@ function awaitedNames({ services, configuredServices = [] }: ConnectionCard): st
   return [...services.filter((id) => id !== CUSTOM_SERVICE), ...configuredServices]
 }
 
-function unreadable(error: unknown): AppError {
+function unreadable(error: unknown, message: string): AppError {
   // Any other JSON, such as what an API has answered.
-  if (error instanceof ZodError) return new AppError(NO_CONFIGURATION, 422)
+  if (error instanceof ZodError && !message.includes('mcpServers')) return new AppError(NO_CONFIGURATION, 422)
   // Any other error may quote the configuration, keys included.
   const reason = error instanceof AppError ? error.message : '格式不对，请检查后重新粘贴。'
   return new AppError(`用户粘贴的 MCP 配置读不了：${reason}`, 422)

@@ -322,6 +322,7 @@ test('what an editor would ask for itself is asked for by the card', async () =>
 test.each([
   ['{"mcpServers": {"own": {"url": "https://a.example", "hedders": {}}}}', '不支持字段 hedders'],
   ['{"mcpServers": {"own": {"url": "https://a.example"}', '大括号'],
+  ['{"mcpServers": [{"name": "own", "url": "https://a.example"}]}', '格式不对'],
   ['接口返回 {"data": {"url": "https://a.example"}, "code": 0}', '没有提供'],
 ])('the model is told why %s can’t be connected', async (words, reason) => {
   const { request } = await setUp()

@@ -51,6 +51,7 @@ describe('redactText', () => {
       '[redacted], [redacted]',
     ],
     ['url', 'ak', 'zq/url+value', '?ak=zq%2Furl%2Bvalue', '?ak=[redacted]'],
+    ['env', 'MYSQL_PASS', 'zq-pass-value', 'zq-pass-value', '[redacted]'],
     ['env', 'SEARCH_KEYWORDS', '京都的咖啡馆和书店', '京都的咖啡馆和书店', '京都的咖啡馆和书店'],
     ['env', 'SEARCH_KEYWORDS', 'summer zqsale', 'summer zqsale', 'summer zqsale'],
   ])('a value of the %s %s', (kind, name, value, text, expected) => {

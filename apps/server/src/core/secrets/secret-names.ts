@@ -21,7 +21,7 @@ export function isSecretField(name: string): boolean {
 }
 
 export function isSecretVariable(name: string): boolean {
-  return /KEY|TOKEN|SECRET|PASSWORD/i.test(name) && !NAMES_NO_SECRET.test(wordsOf(name))
+  return /KEY|TOKEN|SECRET|PASSWORD|_(?:PASS|PWD|PAT)$/i.test(name) && !NAMES_NO_SECRET.test(wordsOf(name))
 }
 
 /** For a card's field, which whoever made the service has named: `GITHUB_PAT` and 授权码 take a key, too. */

@@ -52,7 +52,7 @@ export class Engine extends EventEmitter<{ event: [TabEvent] }> {
   readonly tabs = new Map<number, { created: boolean; mark: Mark }>()
   /** How many tabs the pages have opened so far, those that are gone included. */
   openedByPages = 0
-  /** When the agent's own script last ran in a tab, in epoch milliseconds. */
+  /** When the agent last sent a command that may have been a script of its own, in epoch milliseconds. */
   scriptedAt = 0
   /** The latest network events, for a listener that comes late. */
   readonly cdpEvents: CdpEvent[] = []

@@ -189,7 +189,7 @@ export class Observer {
         .toWellFormed(),
       elements: [...listed].map(([index, { element }]) => ({ index, ...element })),
       axTargets: [],
-      /** Stays the same as long as nobody does anything on the page. */
+      /** Stays the same as long as nobody clicks or types on the page. */
       touches: `${since} ${count}`,
       more: leftOut(texts, allTexts, {
         lacksElements: shown.length < allElements.length,

@@ -248,7 +248,7 @@ export default function createReader({
     return JSON.stringify(reading, untouched)
   }
 
-  /** Chrome counts by itself what a person does, or an agent's tool, but not what the page's own scripts do. */
+  /** Chrome counts by itself where a person or an agent clicks or types, but not what scripts do, as in choosing from a list. */
   function touches() {
     const { eventCounts, timeOrigin } = Object(performance)
     // A page may have a variable of that name. Then no reading is like another.

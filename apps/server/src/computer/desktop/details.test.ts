@@ -7,6 +7,7 @@ const CLICKABLE = ['首页', '元旦 1月1日 开抢', '雨伞', '台灯', '收�
 const page = (...lines: string[]) => ({
   text: JSON.stringify({ url: 'u', snapshotId: 's', elements: [], body: lines.join('\n') }),
   elements: new Map(CLICKABLE.map((name, at) => [`${at}`, `link "${name}"`])),
+  at: new Date(2030, 11, 29, 12, 31).getTime(),
 })
 const ORDER = [
   '首页',
@@ -69,6 +70,8 @@ test.each([
   ['how a sum is written', ORDER, ['¥45', '¥45.00']],
   ['who has given last', ['张先生 20 元 刚刚', ...ORDER], ['张先生', '李女士']],
   ['a recommendation', ['雨伞', ...ORDER], ['雨伞', '台灯']],
+  ['a page’s own clock', ['更新时间 2030-12-29 12:29', ...ORDER], ['12:29', '12:31']],
+  ['a chat', ['客服小美 12:29', ...ORDER], ['12:29', '12:31']],
   ['a courier', ['12月30日 18:30 前送达', ...ORDER], ['18:30 前', '18:35 前']],
 ])('%s changes no order', (_, lines, [from = '', to = '']) => {
   expect(

@@ -12,7 +12,7 @@ import { head } from '#core/util/text.ts'
 import { withoutRow } from '../policy/steps.ts'
 import { type PageSnapshot, pageMembers } from './snapshots.ts'
 
-type Page = Pick<PageSnapshot, 'text' | 'elements'>
+type Page = Pick<PageSnapshot, 'text' | 'elements' | 'at'>
 
 /** Lines farther from the button are rather of something else. */
 const NEAR = 20
@@ -31,7 +31,8 @@ export function detailsOnPage(page: Page, label = ''): string[] {
   const text = lines.join('\n')
   const timesIn = (it: string) => text.split(it).length - 1
   const onlyClickable = names.filter((it) => timesIn(it) <= names.filter((other) => other.includes(it)).length)
-  const isDetail = (line: string) => !isMadeOf(line, onlyClickable) && !GOES_ON.test(line)
+  const isDetail = (line: string) =>
+    !isMadeOf(line, onlyClickable) && !GOES_ON.test(line) && !tellsNow(line, new Date(page.at))
 
   // Other buttons may stand in its line, and other lines may speak of it.
   const places = lines.flatMap((line, at) => (name && line.includes(name) ? at : []))
@@ -55,9 +56,9 @@ export function linesOnPage({ text }: Pick<Page, 'text'>): string[] {
     .flatMap((line) => head(line.trim(), MAX_TEXT).replace(LONG_NUMBER, endOfNumber) || [])
 }
 
-/** Those with a day, a time, seats, pieces or a number, as they stood at that moment, in epoch milliseconds. */
-export function bookingLines(lines: readonly string[], at: number): string[] {
-  return lines.filter((line) => bookedIn(line).some((terms) => terms.length > 0) && !tellsNow(line, new Date(at)))
+/** Those with a day, a time, seats, pieces or a number. */
+export function bookingLines(lines: readonly string[]): string[] {
+  return lines.filter((line) => bookedIn(line).some((terms) => terms.length > 0))
 }
 
 const hasPrice = (line: string) => pricesIn(line).length > 0

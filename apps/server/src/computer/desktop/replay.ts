@@ -76,13 +76,11 @@ async function checkPage(run: Run, seen: Seen): Promise<string | undefined> {
   return moved
 }
 
-function replacedDetail({ details = [], touches, url, at = Date.now() }: Seen, page: PageSnapshot) {
+function replacedDetail({ details = [], touches, url }: Seen, page: PageSnapshot) {
   const lines = linesOnPage(page)
   // With another address a page may show something else without a click in it.
   const isUntouched = touches !== undefined && touches === page.touches && url === page.url
-  return isUntouched
-    ? replacedLine(bookingLines(details, at), bookingLines(lines, page.at))
-    : replacedLine(details, lines)
+  return isUntouched ? replacedLine(bookingLines(details), bookingLines(lines)) : replacedLine(details, lines)
 }
 
 /**

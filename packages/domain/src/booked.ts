@@ -1,6 +1,25 @@
 /** Finds in a text what one books, and whether a page's lines still speak of the same order. */
 import { pricesIn, withoutTallies } from './prices.ts'
 
+interface PageText {
+  /** Line by line. */
+  details?: readonly string[]
+  url?: string
+  /** The same as long as nobody has clicked or typed there. */
+  touches?: string
+}
+
+/**
+ * Whether the page speaks of another order than it did then, and by which line. As long as nobody has touched it, it only
+ * rewords its notices, and just the lines count that say what is booked.
+ */
+export function changedText(then: PageText, now: PageText): ReturnType<typeof replacedLine> {
+  // With another address a page may show something else without a click in it.
+  const isUntouched = then.touches !== undefined && then.touches === now.touches && then.url === now.url
+  const linesOf = ({ details = [] }: PageText) => (isUntouched ? details.filter(booksSomething) : details)
+  return replacedLine(linesOf(then), linesOf(now))
+}
+
 /**
  * The first of an order's lines in whose place another one stands now. Lines may come and go, as banners do, and figures
  * may tick, but for what one books or pays.
@@ -50,6 +69,8 @@ function steady(line: string): string {
   const words = terms.reduce((rest, term) => rest.replace(term, ''), text).replace(FIGURE, '')
   return [words, ...terms].join().replace(/\s+/g, '')
 }
+
+const booksSomething = (line: string) => bookedIn(line).some((terms) => terms.length > 0)
 
 /** For when, which seats, how many, from which card, and for whose phone or account. */
 export function bookedIn(text: string): string[][] {

@@ -1,6 +1,6 @@
 /** Whether a chat has already asked the user for the very same. Its next turn does so under another key. */
 import { isDeepStrictEqual } from 'node:util'
-import { replacedLine } from '@assistant/domain/booked'
+import { changedText } from '@assistant/domain/booked'
 import type { Proposal } from '@assistant/domain/proposals'
 import type { Store } from '#core/db/store.ts'
 import { parseJson } from '#core/util/json.ts'
@@ -36,9 +36,8 @@ export async function findEqual(
 
 /** Whether these steps are for two orders that only the page's text tells apart. */
 export function isOfOtherText(earlier: Proposal, later: Proposal): boolean {
-  const [then, now] = [earlier, later].map(({ kind, data }) => (kind === 'computer.desktop' ? data.seen : undefined))
-  const isUntouched = then?.touches !== undefined && then.touches === now?.touches
-  return !isUntouched && replacedLine(then?.details ?? [], now?.details ?? []) !== undefined
+  const seenBy = ({ kind, data }: Proposal) => (kind === 'computer.desktop' && data.seen) || {}
+  return changedText(seenBy(earlier), seenBy(later)) !== undefined
 }
 
 /** What the user is asked for. A step on the desktop is the same whichever run asks, and however it numbers things. */

@@ -1,10 +1,8 @@
 /**
  * What a page says of an order in mere text. Tickets, hotels and banks name the day, the seats or the payee only there,
  * next to a button that is the same for every order. It is another order once one of these lines has given way to
- * another, as `replacedLine` finds; lines that only come or go change nothing. Where nobody has clicked or typed on the
- * page since, it has only reworded its notices, and just the lines count that say what is booked.
+ * another, as `changedText` finds; lines that only come or go change nothing.
  */
-import { bookedIn } from '@assistant/domain/booked'
 import { pricesIn } from '@assistant/domain/prices'
 import { isYes } from '@assistant/domain/yes'
 import { parseJson } from '#core/util/json.ts'
@@ -54,11 +52,6 @@ export function linesOnPage({ text }: Pick<Page, 'text'>): string[] {
   return String(pageMembers(parseJson(text)).body ?? '')
     .split('\n')
     .flatMap((line) => head(line.trim(), MAX_TEXT).replace(LONG_NUMBER, endOfNumber) || [])
-}
-
-/** Those with a day, a time, seats, pieces or a number. */
-export function bookingLines(lines: readonly string[]): string[] {
-  return lines.filter((line) => bookedIn(line).some((terms) => terms.length > 0))
 }
 
 const hasPrice = (line: string) => pricesIn(line).length > 0

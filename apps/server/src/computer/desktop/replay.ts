@@ -1,5 +1,5 @@
 /** An approval is for what the user was shown. Minutes may have passed, so the screen is looked at again first. */
-import { replacedLine } from '@assistant/domain/booked'
+import { changedText } from '@assistant/domain/booked'
 import { withEarlierTimes } from '@assistant/domain/countdown'
 import { pricesIn } from '@assistant/domain/prices'
 import type { ProposalData } from '@assistant/domain/proposals'
@@ -11,7 +11,7 @@ import { zhCN } from '#i18n/zh-CN/index.ts'
 import { dialogAnswer, withoutRow } from '../policy/steps.ts'
 import { isStillApproved } from './approved-label.ts'
 import { LostStepError } from './backend.ts'
-import { bookingLines, linesOnPage } from './details.ts'
+import { linesOnPage } from './details.ts'
 import type { DesktopLease } from './lease.ts'
 import { changeOf, orderOnPage, saysSum } from './order.ts'
 import { plainText, resultText } from './results.ts'
@@ -60,7 +60,7 @@ async function checkPage(run: Run, seen: Seen): Promise<string | undefined> {
   const [button = ''] = Object.values(seen.elements)
   const change = isSamePage && changeOf(seen.order ?? [], orderOnPage(page, button))
   if (change) refuse(zhCN.desktop.orderChanged(change.gone, change.come))
-  const detail = isSamePage && replacedDetail(seen, page)
+  const detail = isSamePage && changedText(seen, { ...page, details: linesOnPage(page) })
   if (detail) refuse(zhCN.desktop.orderChanged(detail.gone, [detail.come]))
   const changed = changedElement(seen, page.elements, isStillApproved)
   const moved = changed && seen.url === page.url ? movedTo(seen, changed[1], page) : undefined
@@ -74,13 +74,6 @@ async function checkPage(run: Run, seen: Seen): Promise<string | undefined> {
   const place = Object.keys(seen.elements).length > 0 ? placeOf : String
   if (seen.url && place(seen.url) !== place(page.url)) throw staleError(zhCN.desktop.stalePage(seen.url, page.url))
   return moved
-}
-
-function replacedDetail({ details = [], touches, url }: Seen, page: PageSnapshot) {
-  const lines = linesOnPage(page)
-  // With another address a page may show something else without a click in it.
-  const isUntouched = touches !== undefined && touches === page.touches && url === page.url
-  return isUntouched ? replacedLine(bookingLines(details), bookingLines(lines)) : replacedLine(details, lines)
 }
 
 /**

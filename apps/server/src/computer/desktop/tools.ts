@@ -197,8 +197,7 @@ async function effectOf({ lease, context, tool, args }: Step, result: DesktopToo
 async function propose({ step, reason, seen }: NeedsConsent): Promise<object> {
   const { lease, context, tool, args } = step
   const data = { sessionId: lease.sessionId, run: lease.runId, tool, args, reason, ...(seen && { seen }) }
-  const proposal = { kind: 'computer.desktop', data } as const
-  const action = await context.confirm(proposal, approvalKey(step, seen))
+  const action = await context.confirm({ kind: 'computer.desktop', data }, approvalKey(step, seen))
   const { id: actionId, status } = action
   // The card may be an earlier turn's, whose run is kept for it already.
   const isOurs = action.kind === 'computer.desktop' && action.data.run === lease.runId

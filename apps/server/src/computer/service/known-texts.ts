@@ -30,7 +30,7 @@ export class KnownTexts {
     for (const key of this.#texts.keys()) if (key.startsWith(keyOf(chat, ''))) this.#texts.delete(key)
   }
 
-  /** Fails for a `text` that has any line as the chat knew it, and not as it is at `present`. */
+  /** Fails if `text` would take out a line that has come since the chat knew the file, or bring back one that has gone. */
   refuseUndoing(chat: string, path: string, present: string, text: string): void {
     const known = this.#texts.get(keyOf(chat, path))
     // A file that is gone or empty has nothing to lose.
